@@ -130,7 +130,8 @@ public:
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;
   void updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain);
-  // The name of the document's context folder, a number. Empty when it has none and none is to be made.
+  // The name of the document's context, a number. The folders of its copies are named so too, unless another program is
+  // editing there. Empty when it has none and none is to be made.
   std::wstring contextForDoc(const Document*, bool create);
   std::wstring getContextFolderName(const Document*, bool create);
   // Answers whether the binary file could be read, and its document's identifier.

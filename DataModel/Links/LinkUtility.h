@@ -3,7 +3,7 @@
 //
 // With the option `referenceSpecificVersion` a referenced file, the original, is opened from a copy:
 //   D/_XRef_/N                  the shared copy of D/N; a cloud file's name ends in "_LV" and its local version
-//   D/_XRef_/C/N                the copy that is edited in the context C
+//   D/_XRef_/C/N                the copy that is edited in a context
 //   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
 //   T/H/_XRef_/N                in the temporary folder T, when the original is read-only or no copy can lie beside it
 // C and H are numbers, and letter case counts: a folder of the user that is named much alike holds documents like any

@@ -255,8 +255,8 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     status.addError(refusal);
     return false;
   }
-  if (QV_CHECK(LinkUtility::getContextFolderFilePath(source) != context.name(), "false")) {
-    const std::wstring copy = context.placeCopy(source, original, status);
+  const std::wstring copy = context.placeCopy(source, original, status);
+  if (QV_CHECK(copy != source, "false")) {
     if (copy.empty() || !QV_CHECK(!document(copy, /*asSpelled*/ true)) || !context.copy(source, copy, original, status))
       return false;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());

@@ -125,6 +125,8 @@ std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& fold
 
 bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original, bool amongCopies) {
   if (!lacksWorkOf(original, file)) return true;
+  // Another program may be keeping its own work beside the same original. In turn, each finds a free name.
+  const FolderLock turn(Path(original).parent_path(), std::chrono::seconds(10));
   std::wstring other;
   bool isKept = false;
   runLogged("Keeping what was saved in a copy", [&] {
@@ -171,6 +173,9 @@ XRefContext::FileState XRefContext::stateOf(const Path& file) {
 }
 
 std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstring& original, Status& status) {
+  // A copy that the context has already keeps its place, although the original may have become read-only since.
+  for (const auto& [file, copy] : m_copies)
+    if (copy.original == original && file.filename() == Path(source).filename()) return file.generic_wstring();
   const std::wstring shared = LinkUtility::getLocalFileVersion(
       original, DocumentMetaDataMgr::get()->isCloudFile(original), LinkUtility::contextFolderNameDefault);
   if (shared.empty()) {
@@ -178,22 +183,31 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
     return {};
   }
   // The real one: a project that is mounted by a symbolic link names the folder and its copies in two ways.
-  const Path folder = Path(LinkUtility::realPath(Path(shared).parent_path().wstring())) / name();
-  if (!m_folders.contains(folder) && ::mkdir(folder.c_str(), 0777) == 0) MadeFiles::note(folder);
-  if (!m_folders.contains(folder) && !lockFolder(folder, status)) return {};
-  return (folder / Path(source).filename()).generic_wstring();
+  const Path copies = LinkUtility::realPath(Path(shared).parent_path().wstring());
+  const auto isAmongThem = [&](const auto& entry) { return entry.first.parent_path() == copies; };
+  const auto locked = std::ranges::find_if(m_folders, isAmongThem);
+  const Path folder = locked == m_folders.end() ? lockFolderIn(copies, status) : locked->first;
+  return folder.empty() ? std::wstring() : (folder / Path(source).filename()).generic_wstring();
 }
 
-bool XRefContext::lockFolder(const Path& folder, Status& status) {
-  boost::system::error_code error;
-  if (boost::filesystem::symlink_status(folder, error).type() != boost::filesystem::directory_file)
-    return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
-  std::unique_ptr<const FolderLock> lock = lockIfFree(folder);
-  if (!lock)
-    return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.",
-                         folder.wstring());
-  m_folders.emplace(folder, Folder{std::move(lock), MadeFiles::isNoted(folder)});
-  return true;
+XRefContext::Path XRefContext::lockFolderIn(const Path& copies, Status& status) {
+  Path folder;
+  // Another program may take a new folder at once, but hardly three in a row.
+  for (int number = m_number, made = 0; made < 3; ++number) {
+    folder = copies / std::to_string(number);
+    if (::mkdir(folder.c_str(), 0777) == 0) {
+      MadeFiles::note(folder);
+      ++made;
+    } else if (errno != EEXIST) {
+      break;
+    }
+    if (std::unique_ptr<const FolderLock> lock = lockIfFree(folder)) {
+      m_folders.emplace(folder, Folder{std::move(lock), MadeFiles::isNoted(folder)});
+      return folder;
+    }
+  }
+  failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
+  return {};
 }
 
 bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original,

@@ -1,8 +1,9 @@
 #pragma once
 // The private copies of referenced files that are edited in the context of one document.
 //
-// They lie in folders "_XRef_"/NUMBER beside their originals, whatever the option for shared copies says. Another
-// process numbers its contexts in the same way, so each folder is locked for as long as the context uses it.
+// They lie in folders "_XRef_"/NUMBER beside their originals, whatever the option for shared copies says. Each is
+// locked for as long as the context uses it. Another process numbers its contexts in the same way, so where it is
+// editing, the folder has a later number than the context.
 #include "Platform/Base/FolderLock.h"
 
 #include <boost/filesystem/path.hpp>
@@ -70,7 +71,9 @@ private:
 
   static void rescueFrom(const Path& folder, const Originals&);
   static FileState stateOf(const Path& file);
-  bool lockFolder(const Path& folder, Status& status);
+  // The folder of the first number, from the context's own on, that no other context uses there. Empty, with the reason
+  // in the status, when it can't be made.
+  Path lockFolderIn(const Path& copies, Status& status);
   void copyNeighbours(const Path& source, const Path& folder);
   bool mayHoldSavedWork(const Path& file, const Path& source) const;
   void remove(const Path& file, const Copy&);

@@ -26,6 +26,7 @@
 #include <fstream>
 #include <linux/capability.h>
 #include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
 
 namespace Qv {
@@ -432,6 +433,45 @@ TEST_P(Contexts, WorkOnAProtectedPartIsNeverKeptBesideAnotherOfThatName) {
   }
 }
 
+TEST_P(Contexts, TwoProgramsEditPartsOfOneFolder) {
+  for (const char* const name : {"project/part", "project/other"}) make(name);
+  make("project/top", {"project/part", "project/other"});
+  {
+    const KilledProcess colleague("Colleague.*Works", folder() / "project", /*seed*/ 0);
+    colleague.waitUntilItWorks();
+    Document* const top = open("project/top");
+    for (const char* const name : {"project/part", "project/other"}) {
+      renameAndSave(edit(name, top), L"ours");
+      OS::platformMakeReadOnly(path(name));  // A new copy would lie elsewhere.
+      EXPECT_EQ(root(edit(name, top))->name(), L"ours");
+    }
+    ASSERT_TRUE(top->close());
+  }
+  ASSERT_TRUE(open("project/top")->close());  // finds the colleague's work
+  for (const auto& [name, text] : {std::pair("project/part (other version 1)", L"ours"),
+                                   {"project/part (other version 2)", L"theirs"},
+                                   {"project/other (other version 1)", L"ours"}})
+    EXPECT_EQ(root(open(name))->name(), text) << name;
+}
+
+TEST_P(Contexts, ProgramsThatKeepTheirWorkAtOneMomentAllFindAName) {
+  make("part");
+  const std::string programs[] = {"1", "2", "3", "4"};
+  for (const std::string& program : programs) {
+    std::filesystem::create_directories(folder() / "_XRef_" / program);
+    std::filesystem::copy_file(file("part"), file("work"));
+    rename("work", ToIString(program));
+    std::filesystem::rename(file("work"), file("_XRef_/" + program + "/part"));
+  }
+  {
+    std::vector<std::jthread> threads;
+    for (const std::string& program : programs)
+      threads.emplace_back(
+          [&] { EXPECT_TRUE(XRefContext::keepSavedWork(path("_XRef_/" + program + "/part"), path("part"))); });
+  }
+  for (const std::string& program : programs) EXPECT_TRUE(exists("part (other version " + program + ").design"));
+}
+
 TEST_P(Contexts, DocumentThatWasMadeInAContextIsSavedWhereItIsPut) {
   make("top");
   Document* const made = m_pMgr->createInContext(open("top"), assetType(), m_status);
@@ -467,27 +507,22 @@ TEST_P(Contexts, PartThatIsSavedAsAnotherFileStandsForThatOne) {
   }
 }
 
-TEST_P(Contexts, FolderOfAnotherProcessOrBehindASymbolicLinkIsLeftAlone) {
+TEST_P(Contexts, WhatOthersHavePutInThePlaceOfAFolderIsLeftAlone) {
   make("part");
   make("top", {"part"});
-  Document* const top = open("top");
-  {
-    XRefContext other(1);
-    ASSERT_NE(other.placeCopy(path("part"), path("part"), m_status), L"");
-    EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
-    EXPECT_TRUE(m_status.matchingError("ContextFolderInUse").first);
-    other.removeFiles();
-  }
+  Document* top = open("top");
+  std::filesystem::create_directory(folder() / "_XRef_");
   std::filesystem::create_directory_symlink(folder(), folder() / "_XRef_/1");
-  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
-  EXPECT_FALSE(partOf(top)->openedForReferenceinXA());
+  EXPECT_EQ(edit("part", top)->path(), path("_XRef_/2/part"));
+  ASSERT_TRUE(top->close());
+  EXPECT_TRUE(exists("_XRef_/1/part.design") && !exists("_XRef_/2"));
 
   std::filesystem::remove(folder() / "_XRef_/1");
   std::filesystem::create_directory(folder() / "_XRef_/1");
   std::ofstream(folder() / "_XRef_/1/notes") << "not ours";
-  Status status;
-  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("missing"), top, status, {}));
-  EXPECT_TRUE(status.isError());
+  top = open("top");
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("missing"), top, m_status, {}));
+  EXPECT_TRUE(m_status.isError());
   edit("part", top);
   ASSERT_TRUE(top->close());
   EXPECT_TRUE(exists("_XRef_/1/notes") && !exists("_XRef_/1/part.design"));
