@@ -20,7 +20,8 @@ class SelectionChangeEventSite : public EventSite {
 protected:
   SelectionChangeEventSite() = default;
   // Also called when the selection becomes valid again: its isValid tells which. The call comes on the UI thread, often
-  // in the middle of a deletion or an undo. What a worker does is told when the UI thread has the document back.
+  // in the middle of a deletion or an undo. While a worker has a document of the selection, it waits until the UI
+  // thread has that back.
   virtual void selectionInvalidated(SelectionChangeEvent*) {}
 
 private:
@@ -33,6 +34,7 @@ public:
   void subscribe(SelectionChangeEventSite* site) { EventSource::subscribe(site, nullptr); }
   void unsubscribe(SelectionChangeEventSite* site) { EventSource::unsubscribe(site, nullptr); }
   void fireSelectionInvalidated(SelectionChangeEvent* event);
+  static void queueWaiting();  // the events that waited for a document, when the UI thread has one back
 
 protected:
   SelectionChangeEventSource() : EventSource("SelectionChangeEventSource", false) {}

@@ -5,6 +5,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Refs/LockedStrongRef.h"
+#include "DataModel/Selection/SelectionChangeEvent.h"
 #include "DataModel/Stream/ITempStream.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
@@ -347,5 +348,6 @@ void TransactionMgrImpl::resetThreadId() {
   if (!m_pOwnership->giveBack()) return;
   LockedStrongRefBase::releaseAllLeftEntities();
   EntitySubjects::subscribePostponed();
+  SelectionChangeEventSource::queueWaiting();
 }
 }

@@ -225,15 +225,39 @@ TEST_F(LogicalSelectionTest, ASelectionEndsThoughItsHookThrows) {
 TEST_F(LogicalSelectionTest, ADeletionOnAWorkerIsToldLater) {
   Shape* const shape = add(nullptr, L"shape");
   picked.add(select(shape), /*skipMembershipTest*/ false);
+  TransactionMgr* const history = asset->transactionMgr();
   std::thread([&] {
-    asset->transactionMgr()->setOwningThread();
+    history->setOwningThread();
     remove(shape);
   }).join();
   DelayedEventMgr::get()->fireEvents();
-  ASSERT_EQ(picked.size(), 1u);  // the worker may still be at it
+  EXPECT_FALSE(DelayedEventMgr::get()->fireEvents());  // An application may go on until this is false.
+  ASSERT_EQ(picked.size(), 1u);                        // the worker may still be at it
   EXPECT_TRUE(picked.selections().front()->isRetired());
-  asset->transactionMgr()->resetThreadId();
+  history->resetThreadId();
+  const ChangeSite site([&](const StrongRef<Selection>& selection) {
+    std::thread([&] { const TransactionUtil::TxnMgrThreadScope owner(history); }).join();
+    DelayedEventMgr::get()->fireEvents();
+    EXPECT_TRUE(selection);  // The next receiver may ask for it.
+  });
+  while (DelayedEventMgr::get()->fireEvents()) {}
+  EXPECT_TRUE(picked.empty());
+}
+
+TEST_F(LogicalSelectionTest, ADeletionIsToldLaterWhenAWorkerHasWhatIsSelectedBelow) {
+  Shape* const face = add(nullptr, L"face");
+  TransactionMgr* const part = asset->transactionMgr();
+  use(createDocument());
+  Shape* const component = add(nullptr, L"component");
+  ObjectPath path = component->path();
+  path.push(face);
+  picked.add(LogicalSelection::make(path), /*skipMembershipTest*/ false);
+  std::thread([&] { part->setOwningThread(); }).join();
+  remove(component);
   DelayedEventMgr::get()->fireEvents();
+  EXPECT_EQ(picked.size(), 1u);  // the worker may be ending it, too
+  part->resetThreadId();
+  while (DelayedEventMgr::get()->fireEvents()) {}
   EXPECT_TRUE(picked.empty());
 }
 
