@@ -19,6 +19,7 @@ public:
   ~JSONSetMembersVisitor() override = default;
 
   bool makeReady() { return m_stream.makeReady(); }  // false: the text is no JSON
+  // False is for an entity that is just being made: its changes are not recorded for an undo either.
   void notifyOfChange(bool notify) { m_stream.notifyOfChange(notify); }
   unsigned int setMembers();  // once; the number of values that have changed
   const JSONSetStream& jsonStream() const { return m_stream; }
