@@ -55,7 +55,8 @@ public:
   // After a failure the map is unchanged, the reason is in the log, and the caller aborts the transaction. Hooks can
   // neither copy nor paste, nor close what is pasted into.
   // A clone keeps its strong references into other assets. The caller makes the asset pasted into reference those
-  // assets at once: without that a save fails, and a close reports a leak.
+  // assets at once, unless the class does so in onPostClonePaste: without that a save fails, and a close reports a
+  // leak.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
   // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the copied entities.
   void clear();
