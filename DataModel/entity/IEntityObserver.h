@@ -13,6 +13,8 @@ class NonEntitySubjects_Debug;
 // The base for observers that are entities: their subscriptions are saved with them, and undone and redone by the
 // document of the observer. Such a class needs QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and, in its source file,
 // QV_IMPLEMENT_INTERFACE(Net, "Net", Entity, IEntityObserver). Anything else derives from INonTxdEntityObserver.
+// When a document behind a derived link opens only after the observer was loaded, the observer isn't subscribed to its
+// entities until the application subscribes it anew.
 // Handlers run at once, on the thread that changes the entity, and may subscribe and unsubscribe.
 class IEntityObserver {
 protected:
