@@ -178,7 +178,7 @@ public:
   // A paste calls no onPostCreation, but its undo calls onPreDeletion: such a class adds one in onPostClonePaste, too.
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
-  // Null too when the target or its document is closing.
+  // Null too when the target or its document is closing, and when another document has no file yet: save it first.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.
