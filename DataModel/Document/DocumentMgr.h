@@ -29,6 +29,7 @@ class Status;
 
 class DocumentMgr : public Jf::imp::IJoinface {
 public:
+  using UpdateLinkInfo = Qv::UpdateLinkInfo;
   static DocumentMgr* get();
   DocumentMgrImpl* impl() const { return m_pImpl; }
 
