@@ -17,4 +17,5 @@ protected:
   AssetSettings(Segment*, uint64 id);
   std::wstring onToString() override;
 };
+using AssetSettingsMetaType = ConcreteEntityMetaType<AssetSettings>;
 }

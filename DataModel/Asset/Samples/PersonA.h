@@ -24,4 +24,5 @@ protected:
 private:
   std::unique_ptr<PersonAImpl> m_pImpl;
 };
+using PersonAMetaType = ConcreteEntityMetaType<PersonA>;
 }
