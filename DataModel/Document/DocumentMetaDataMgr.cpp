@@ -11,7 +11,7 @@ constinit std::atomic<DocumentMetaDataMgr*> s_pDocumentMetaDataMgr = nullptr;
 
 DocumentMetaDataMgr::DocumentMetaDataMgr() {
   DocumentMetaDataMgr* registered = nullptr;
-  QV_CHECK(s_pDocumentMetaDataMgr.compare_exchange_strong(registered, this));
+  QV_CHECK(s_pDocumentMetaDataMgr.compare_exchange_strong(registered, this), "!s_pDocumentMetaDataMgr");
 }
 
 DocumentMetaDataMgr::~DocumentMetaDataMgr() {

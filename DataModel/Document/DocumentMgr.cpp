@@ -64,7 +64,7 @@ unsigned DocumentMgr::documents() const { return m_pImpl->documentCount(); }
 
 Document* DocumentMgr::document(unsigned index) const {
   Document* const document = m_pImpl->document(index);
-  QV_CHECK(document);
+  QV_CHECK(document, "false");
   return document;
 }
 
@@ -153,7 +153,8 @@ std::vector<Document*> DocumentMgr::getLeakedDocsInMemory() const { return m_pIm
 // Document types
 
 void DocumentMgr::registerType(DocumentType* type) {
-  QV_CHECK(type->extensions().empty() || !documentType(type->extension()));
+  QV_CHECK(type->extensions().empty() || !documentType(type->extension()),
+           "documentType(pDocumentType->extension()) == NULL || pDocumentType->extensions().empty()");
   m_pImpl->registerType(type);
 }
 
@@ -170,8 +171,8 @@ DocumentType* DocumentMgr::documentType(const std::wstring& extension) const {
 }
 
 DocumentType* DocumentMgr::documentType(const AssetType* assetType) const {
-  if (!QV_CHECK(assetType)) return nullptr;
-  QV_CHECK(!assetType->defaultDocType().empty());
+  if (!QV_CHECK(assetType, "pAssetType")) return nullptr;
+  QV_CHECK(!assetType->defaultDocType().empty(), "!pAssetType->defaultDocType().empty()");
   return documentType(assetType->defaultDocType());
 }
 

@@ -162,7 +162,7 @@ Document* DocumentMgrImpl::findForReference(const std::wstring& path, Status& st
 
 Document* DocumentMgrImpl::open(const std::wstring& path, bool noUI, bool noGraphics, Status& status, bool& alreadyOpen,
                                 const std::shared_ptr<DocumentNode>& node) {
-  QV_CHECK(!path.empty());
+  QV_CHECK(!path.empty(), "!origFilePath.empty()");
   NetworkDrive::refreshName(ToHString(path));
   Document* const document = findForOpen(path, noUI, noGraphics, node);
   alreadyOpen = document != nullptr;

@@ -251,7 +251,7 @@ void AssetImpl::relinkToDocument() {
 void AssetImpl::markForDelete(Status& status) {
   AutoSaveGate::pass(nullptr);
   QV_CHECK(OS::platformIsUIThread());
-  QV_CHECK(!isMarkedForDelete());
+  QV_CHECK(!isMarkedForDelete(), "!m_bMarkedForDelete");
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotMarkActiveAssetAsDeleted",
                                "The active asset %1% cannot be marked for delete!", m_name);

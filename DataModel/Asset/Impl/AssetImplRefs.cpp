@@ -196,7 +196,8 @@ void AssetImpl::clearAssetRefs() {
 // Lookups
 
 XAssetRef* AssetImpl::xAssetRef(unsigned index) const {
-  return QV_CHECK(index < m_refdAssets.size()) ? m_refdAssets[index] : nullptr;
+  if (!QV_CHECK(index < m_refdAssets.size(), "index >= 0 && index < m_refdAssets.size()")) return nullptr;
+  return m_refdAssets[index];
 }
 
 XAssetRef* AssetImpl::xAssetRef(const Asset* target) const {
@@ -217,7 +218,7 @@ XAssetRef* AssetImpl::xAssetRef(const boost::uuids::uuid& targetAsset, const std
     if (ref->targetAssetGuid() != targetAsset || (!linkName.empty() && ref->linkName() != linkName)) continue;
     if (linkName.empty()) {
       QV_CHECK(ref->linkName().empty());  // those into other documents are asked for by their link
-      QV_CHECK(ref->target() == nullptr);
+      QV_CHECK(ref->target() == nullptr, "pRef->target() == nullptr");
     }
     return ref;
   }

@@ -32,7 +32,7 @@ bool AssetImpl::contains(const Segment* segment) const {
 }
 
 Segment* AssetImpl::segment(unsigned index) const {
-  return QV_CHECK(index < m_segments.size()) ? m_segments[index] : nullptr;
+  return QV_CHECK(index < m_segments.size(), "nIndex < m_segments.size()") ? m_segments[index] : nullptr;
 }
 
 Segment* AssetImpl::segment(const std::string& name) const {

@@ -47,7 +47,8 @@ Asset* findBelow(const Asset* asset, const boost::uuids::uuid& guid, std::unorde
   for (unsigned i = 0; i < asset->refdAssets(); ++i) {
     const Asset* const target = asset->refdAsset(i);
     if (!target) {
-      QV_CHECK(asset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived);
+      QV_CHECK(asset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived,
+               "pAsset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived");
       continue;
     }
     if (!visited.insert(target->document()).second) continue;
@@ -80,7 +81,7 @@ void DocumentImpl::forEachAsset(const std::function<void(Asset*)>& step) const {
 Asset* DocumentImpl::allAsset(unsigned index) const {
   if (index < m_assets.size()) return m_assets[index];
   index -= static_cast<unsigned>(m_assets.size());
-  return QV_CHECK(index < m_hiddenAssets.size()) ? m_hiddenAssets[index] : nullptr;
+  return QV_CHECK(index < m_hiddenAssets.size(), "nIndex < m_hiddenAssets.size()") ? m_hiddenAssets[index] : nullptr;
 }
 
 // Only a damaged file has several of one guid. The first one counts.
@@ -95,7 +96,9 @@ Asset* DocumentImpl::asset(const boost::uuids::uuid& guid, bool hidden) const {
 bool DocumentImpl::activeAsset(Asset* asset) {
   AutoSaveGate::pass(m_pDocument);
   if (asset == m_pActiveAsset) return true;
-  QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset));
+  QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset),
+           "std::find(m_assets.begin(), m_assets.end(), pAsset) != m_assets.end() || "
+           "std::find(m_hiddenAssets.begin(), m_hiddenAssets.end(), pAsset) != m_hiddenAssets.end()");
   if (m_bDocumentClosing) {  // its package goes too, so the folders need no new names
     m_pActiveAsset = asset;
     return true;

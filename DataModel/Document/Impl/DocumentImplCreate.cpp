@@ -36,7 +36,7 @@ Document* DocumentImpl::make(const AssetType* assetType, const AssetSubType* sub
   DocumentMgr* const mgr = DocumentMgr::get();
   DocumentType* const type =
       extension.empty() ? mgr->documentType(assetType->defaultDocType()) : mgr->documentType(extension);
-  QV_CHECK(type || extension.empty());
+  QV_CHECK(type || extension.empty(), "pDocType");
   Document* const document = new Document(type);
   DocumentImpl* const impl = document->impl();
   impl->zipPackage(SavePackageCreator().create(document, status));  // the receivers of the asset's events may save

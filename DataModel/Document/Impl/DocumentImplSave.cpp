@@ -270,7 +270,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
 
 // The preview of the active asset goes to the same asset of another file, which keeps a version of this one.
 bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
-  QV_CHECK(boost::filesystem::exists(path));
+  QV_CHECK(boost::filesystem::exists(path), "bfs::exists(path)");
   Asset* const asset = activeAsset();
   if (!asset || !asset->adapter()) return false;
   asset->adapter()->savePreview();

@@ -119,20 +119,20 @@ TransactedString* TransactedStringBulletin::recreate() {
 }
 
 void TransactedStringBulletin::saveAndDelete() {
-  if (!QV_CHECK(string())) return;
+  if (!QV_CHECK(string(), "m_pString")) return;
   m_value = m_pString->m_value;
   std::exchange(m_pString, nullptr)->deleteSilently();
 }
 
 void TransactedStringBulletin::swapValues() {
-  if (!QV_CHECK(string())) return;
+  if (!QV_CHECK(string(), "m_pString")) return;
   std::swap(m_value, m_pString->m_value);
   m_pString->m_bSilent = true;
 }
 
 void TransactedStringBulletin::onPreAbort(Transaction*) {
   if (action() == eDelete) recreate();
-  if (action() == eZombie || action() == eDelete || !QV_CHECK(string())) return;
+  if (action() == eZombie || action() == eDelete || !QV_CHECK(string(), "m_pString")) return;
   if (action() == eCreate) return std::exchange(m_pString, nullptr)->deleteSilently();
   m_pString->m_bSilent = true;
   m_pString->m_value = m_value;
