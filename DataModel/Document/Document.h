@@ -282,7 +282,8 @@ public:
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
   // The application calls it when the cloud has taken the saved version; links and the active asset's adapter are told.
   void finaliseSave(const std::wstring& lineageUrn);
-  // Copies the active asset's preview to the active asset of the package at the path.
+  // Copies the active asset's preview to the active asset of the package at the path. False while a document is open
+  // from that, too.
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
   // Saves nothing. True: the document is deleted with its assets, and so are those that it referenced and that
   // nothing else locks, also ones that the application has opened. It refuses while it is locked, and to receivers of

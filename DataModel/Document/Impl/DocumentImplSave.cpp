@@ -273,6 +273,7 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
   QV_CHECK(boost::filesystem::exists(path), "bfs::exists(path)");
   Asset* const asset = activeAsset();
   if (!asset || !asset->adapter()) return false;
+  if (DocumentMgr::get()->document(path)) return false;  // Its next save would take this for another program's work.
   asset->adapter()->savePreview();
   ZipFolder* const own = asset->impl()->assetFolder(/*create*/ true);
   Status status;

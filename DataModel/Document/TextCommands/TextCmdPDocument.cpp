@@ -238,6 +238,7 @@ TextCommandResult TextCmdPDocumentCopyPreviews::onExecute(const TextCommandParam
   if (parameters[0].empty()) return {1, L"File path empty error"};
   boost::system::error_code ignored;
   if (!boost::filesystem::exists(parameters[0], ignored)) return {1, L"File path doesn't exist in local error"};
+  if (DocumentMgr::get()->document(parameters[0])) return {1, L"A document is open from this file"};
   Status status;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(parameters[0], status);
   if (!package) return {1, L"Invalid package error"};

@@ -957,6 +957,7 @@ TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
   const auto package = ZipPackage::open(path("version"), status);
   EXPECT_TRUE(package->getRoot()->getFolder(own->getName())->getFolder(L"Previews")->getPart(L"small.png"));
   EXPECT_EQ(stored(path("version")), (std::vector{1, 1}));
+  EXPECT_FALSE(document->saveThumbnailToAutoVersionFile(path()));
 }
 
 // Whichever of its allocations fails. Each save makes some more than the one before, since it lists that.

@@ -66,6 +66,7 @@ assert get_documents() == [document]
 with zipfile.ZipFile("previews.zip", "w") as package:
     package.writestr("Animation[Active]/Previews/small.png", "picture")
     package.writestr("OrvidaAssetName/Manifest.dat", "x")
+fails("is open", execute, "PDocument.CopyPreviews", "b.ovx")
 execute("PDocument.CopyPreviews", "previews.zip")
 assert zipfile.ZipFile("previews.zip").read("OrvidaAssetName/Previews/small.png") == b"picture"
 assert [execute("HealthCheck.validate", word)[-8:] for word in ("OFF", "onn", "on")] == ["disabled", "disabled", " enabled"]
