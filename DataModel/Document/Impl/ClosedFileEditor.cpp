@@ -8,9 +8,11 @@
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkPersistence.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Streams/MadeFiles.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -79,11 +81,15 @@ bool ClosedFileEditor::commit() {
   if (m_changedParts.empty()) return true;
   const Document* const document = m_pOpening ? m_pOpening : DocumentMgr::get()->document(m_path);
   ZipPackage* const open = document ? document->impl()->zipPackage() : nullptr;
+  // A shared copy is made anew from its original, so what is written there without a save is nobody's work.
+  const bool isOwnCopy = LinkUtility::isReferencedFilePath(m_path) &&
+                         LinkUtility::getContextFolderFilePath(m_path).empty() && MadeFiles::areAsMade(m_path);
   bool isOpenFromIt = false;
   const bool saved = m_pPackage->save(m_status, [&] {
     if (!m_pPackage->readsFileAt(m_path)) throw std::runtime_error("Another program has changed the file meanwhile");
     isOpenFromIt = open && open->readsFileAt(m_path);
   });
+  if (saved && isOwnCopy) MadeFiles::note(m_path);
   if (saved && isOpenFromIt) {
     AutoSaveGate::pass(document);
     open->adopt(*m_pPackage, m_changedParts);

@@ -229,6 +229,12 @@ TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAnythingWasSavedThere) {
                part->close();
              },
              true},
+            {"the properties of a part are written",
+             [&] {
+               Status status;
+               Utility::writePropertiesStream(path("x_1/part.design"), "{}", status);
+             },
+             true},
             {"a new document", [&] { createAt("x_1/new.design")->close(); }, true},
             {"a file of the user", [&] { writeFile("x_1/notes", "mine"); }, true}};
   for (const auto& [what, work, stays] : cases) {

@@ -114,6 +114,16 @@ TEST_F(XRefCopyTest, takesNoPlaceFromADocumentThatWasSavedThere) {
   DocumentMgr::get()->impl()->closeAll();
 }
 
+TEST_F(XRefCopyTest, isNobodysWorkWhenOnlyItsLinksWereEdited) {
+  make("bolt");
+  make("frame", {"bolt"});
+  const std::wstring copy = copyOf("frame").wstring();
+  EXPECT_TRUE(DocumentMgr::get()->updateUriForLinkInfoOndisk(copy, L"bolt", L"urn:1?version=2"));
+  EXPECT_FALSE(haveSameBytes(copy, path("frame")));
+  EXPECT_TRUE(haveSameBytes(copyOf("frame").wstring(), path("frame")));
+  EXPECT_FALSE(std::filesystem::exists(file("_XRef_/frame (other version 1)")));
+}
+
 TEST_F(XRefCopyTest, neverWritesThroughASymbolicLink) {
   write("own/part", "precious");
   write("first/part", "sent");
