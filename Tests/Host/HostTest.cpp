@@ -41,6 +41,16 @@ TEST(Host, calls) {
     EXPECT_EQ(runHost(wrong).exitCode, 2) << wrong;
 }
 
+// Which holds its settings already.
+TEST(Host, loadsASegmentIntoANewDocument) {
+  const TemporaryFolder folder;
+  const std::string file = (folder.path() / "segment").string(), create = "'Document.Create OrvidaAssetType' ";
+  runHost(create + "'MemberSet.CreateEmployeeSample /inActiveAsset' 'Segment.Save " + file + "'");
+  const HostResult result = runHost(create + "'Segment.Load " + file + " /Bulk' Segment.TraverseData");
+  EXPECT_EQ(result.exitCode, 0) << result.output;
+  EXPECT_NE(result.output.find("Karl"), std::string::npos) << result.output;
+}
+
 // top uses left and right, which share sub; the part in sub has come to reference top.
 TEST(Host, graphOfAnAssembly) {
   const TemporaryFolder folder;

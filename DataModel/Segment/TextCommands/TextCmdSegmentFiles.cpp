@@ -1,11 +1,13 @@
 // The commands that write segments to a file outside their document's package, or read one from there.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSettings.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentTestor.h"
 #include "DataModel/Segment/TextCommands/TextCmdSegment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 
@@ -34,6 +36,7 @@ TextCommandResult TextCmdSegmentSave::onExecute(const TextCommandParameters& par
 }
 
 // The file's entities bring their ids along, so the segment must have none, nor get any back by an abort or an undo.
+// Only the settings of a new document make room for those in the file.
 TextCmdSegmentLoad::TextCmdSegmentLoad()
     : TextCommand(L"Segment", L"Load", L"[path] [/Meta] [/Bulk] Loads the XML file into the default segment.") {}
 
@@ -42,7 +45,8 @@ TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& par
   if (const std::wstring refusal = Occupation::refusal(Occupation::eCloseSegment, segment); !refusal.empty())
     return {1, refusal};
   Utility::prepareChange(segment->asset());
-  if (segment->entities() != 0)
+  const bool holdsOnlySettings = segment->entities() == 1 && segment->isTransacting() && AssetSettings::find(segment);
+  if (segment->entities() != 0 && !holdsOnlySettings)
     return {1, L"The default segment holds entities already. Segment.RemoveRoot takes them out"};
   TransactionMgr* const mgr = segment->document()->transactionMgr();
   const bool isInHistory = segment->getHighestId() != 0 && mgr && mgr->currentTransaction();
@@ -50,9 +54,13 @@ TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& par
   const bool withEntities = parameters.hasFlag(L"Bulk");
   if (!withEntities && !parameters.hasFlag(L"Meta")) return {};
 
+  // The settings come back unless others are loaded.
+  TransactionUtil::Transactor exchange(holdsOnlySettings ? segment->asset() : nullptr, "Segment.Load");
+  if (holdsOnlySettings) segment->removeRoot(AssetSettings::segmentRootId());
   Status status;
   segment->impl()->loadFromFile(parameters[0], withEntities, status);
   if (status.isError() || !withEntities) return Utility::resultOf(status);
+  exchange.commit();
   if (isInHistory) {
     mgr->trimUndo();
     mgr->trimRedo();
