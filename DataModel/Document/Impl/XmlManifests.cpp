@@ -8,7 +8,7 @@
 //     maxDocMigratorNumbersKey > maxDocMigratorNumberKey* ...ModuleKey ...ValueKey
 //     PreviousSavedVersions > PreviousSavedVersion*
 //     Links                                       ; see LinkPersistence.cpp
-//     Assets ActiveAsset VisibleAssetSequenceNames HiddenAssetSequenceNames       ; names with tabs between
+//     Assets ActiveAsset VisibleAssetSequenceNames HiddenAssetSequenceNames       ; see joined()
 //
 //   Manifest AssetName AssetGuid AssetRevisionGuid AssetPhysicalChangeGuid AssetTypeId AssetSubTypeId PersistedVersion
 //            AssetHidden [ParentAssetGuid] AssetNextAvailableSegmentId            ; of an asset
@@ -26,6 +26,7 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/XmlTexts.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace Qv {
@@ -96,16 +97,25 @@ void readNumbers(const XMLNode& root, const MigratorNames& names, MigratorNumber
     numbers[attribute(item, names.module).asHStr()] = attribute(item, names.number).asUint32();
 }
 
+// Tabs stand between the names. One inside a name becomes another character that nobody types.
+constexpr wchar_t tabInName = L'\x1f';
+
 std::wstring joined(const std::vector<std::wstring>& names) {
   std::wstring text;
-  for (const std::wstring& name : names) text += (text.empty() ? L"" : L"\t") + name;
+  for (std::wstring name : names) {
+    std::ranges::replace(name, L'\t', tabInName);
+    text += (text.empty() ? L"" : L"\t") + name;
+  }
   return text;
 }
 
 std::vector<std::wstring> splitNames(const std::wstring& text) {
   std::vector<std::wstring> names;
   std::wistringstream stream(text);
-  for (std::wstring name; std::getline(stream, name, L'\t');) names.push_back(name);
+  for (std::wstring name; std::getline(stream, name, L'\t');) {
+    std::ranges::replace(name, tabInName, L'\t');
+    names.push_back(name);
+  }
   return names;
 }
 }
