@@ -50,6 +50,8 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
     subscribedObservers();
   }
   m_pSubscribedObservers->add(entityObserver, position);
+  QV_CHECK(observer || false == entityObserver->isTransactedObserver(),
+           "false == pEntityObserver->isTransactedObserver()");
   bool isFirstSubject = false;
   if (observer) {
     const SubscriptionLock lock;
@@ -57,7 +59,6 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
     observer->m_pSubjects->add(this, position);
     isFirstSubject = observer->m_pSubjects->size() == 1;
   } else if (INonTxdEntityObserver* const other = interfaceOf<INonTxdEntityObserver>(entityObserver)) {
-    QV_CHECK(false == entityObserver->isTransactedObserver(), "false == pEntityObserver->isTransactedObserver()");
     const SubscriptionLock lock;
     if (!other->m_pSubjects) other->m_pSubjects = new NonEntitySubjects_Debug(other);
     other->m_pSubjects->subscribe(this);

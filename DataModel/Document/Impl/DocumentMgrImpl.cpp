@@ -206,7 +206,12 @@ void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& new
   const std::wstring key = genericKey(newPath), file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_documentsByPath.find(genericKey(oldPath));
-  if (found == m_documentsByPath.end()) return;
+  if (found == m_documentsByPath.end()) {
+    const bool isDone = m_documentsByPath.contains(key);
+    lock.release();
+    QV_CHECK(!isDone, "numErased == 1");
+    return;
+  }
   Document* const document = found->second;
   Filed& filed = m_filed.at(document);
   unfilePath(document, filed);

@@ -42,6 +42,11 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   EXPECT_EQ(mgr->documentBySessionWideId(second->sessionWideID()), second);
   mgr->remap(L"/nowhere/Wheel.design", L"/elsewhere/Wheel.design");  // the file was moved
   EXPECT_EQ(mgr->document(L"/elsewhere/Wheel.design"), first);
+  {
+    Alerts alerts;
+    mgr->remap(L"/nowhere/Wheel.design", L"/elsewhere/Wheel.design");
+    EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"numErased == 1"});
+  }
   std::wstring report = L"?";
   EXPECT_TRUE(mgr->validate(report));
   EXPECT_EQ(report, L"");
