@@ -68,6 +68,7 @@ SegmentType::SegmentType(const std::string& identifier, EVelkornType type, bool 
       m_velkornType(type),
       m_bTransacting(transacting),
       m_bTransient(type == eTransient || type == eTransientTransacted) {
+  m_maxMigratorNumbers = {{SegmentMigrationInfo::appModuleName(), 1}, {SegmentMigrationInfo::serverModuleName(), 1}};
   SegmentTypeMgr::get()->registerType(this);
   appendServerSegmentMigrators();
 }
