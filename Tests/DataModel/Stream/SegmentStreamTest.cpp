@@ -1,4 +1,5 @@
 // Segments written to their streams and read back, whole and damaged.
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
@@ -100,6 +101,13 @@ TEST_F(SegmentStreamTest, MetaStreamsOfEveryVersion) {
     const unsigned legacySoftwareAndVersion[] = {0x02030004, version};
     std::memcpy(&stored[software - 8], legacySoftwareAndVersion, 8);
     bytes(L"MetaStream.dat", stored);
+
+    const SegmentFinder fresh{SegmentFinder::makeNewThenDelete()};  // which has given no ids away
+    fresh.document()->impl()->zipPackage(ZipPackage::create({}, status));
+    ZipPart* const part = fresh.primarySegment()->impl()->streamFolder()->createPart(L"MetaStream.dat", 0, 0);
+    part->mergeFrom(folder()->getPart(L"MetaStream.dat"));
+    fresh.primarySegment()->loadMeta(status);
+    EXPECT_GT(fresh.primarySegment()->getHighestId(), segment->rootEntity("root")->id());
 
     references.xSegRefItems({});
     EXPECT_TRUE(load().isOk());
