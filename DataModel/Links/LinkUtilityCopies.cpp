@@ -39,7 +39,7 @@ boost::filesystem::file_type ownFileType(const CopyPath& path) {
 bool makeRealFolder(const CopyPath& folder) {
   if (ownFileType(folder) == boost::filesystem::directory_file) return true;
   boost::system::error_code error;
-  boost::filesystem::create_directory(folder, error);
+  if (boost::filesystem::create_directory(folder, error)) MadeFiles::note(folder);
   return ownFileType(folder) == boost::filesystem::directory_file;
 }
 

@@ -54,18 +54,25 @@ protected:
     Status status;
     const auto package = ZipPackage::create(path("x.o3z"), status);
     package->getRoot()->createPartFromJSONNode(L"Manifest.json", JSONNode(manifest));
-    for (const std::string& file : files) package->getRoot()->createPartFromFile(path(file), ToIString(file));
+    for (const std::string& file : files) {
+      ZipFolder* place = package->getRoot();
+      const std::filesystem::path inside(file);
+      if (inside.has_parent_path()) place = place->createFolder(inside.parent_path().wstring());
+      place->createPartFromFile(path(file), inside.filename().wstring());
+    }
     EXPECT_TRUE(package->save(status));
     return path("x.o3z");
   }
 
-  std::wstring makeArchiveOfAssembly() const {  // "top.design", which references "part.design"
-    Document* const top = createAt("top.design");
-    top->asset(0u)->addAssetRef(createAt("part.design")->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  // "top.design", which references "part.design"
+  std::wstring makeArchiveOfAssembly(const std::string& subfolder = {}) const {
+    const std::string assembly = subfolder + "top.design", part = subfolder + "part.design";
+    Document* const top = createAt(assembly);
+    top->asset(0u)->addAssetRef(createAt(part)->asset(0u), ELinkType::eRequired, EPathType::eRelative);
     top->asset(0u)->markDirty(/*newRevision*/ true);
     save(top);
     while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
-    return makeArchive(R"({"root":"top.design"})", {"top.design", "part.design"});
+    return makeArchive(R"({"root":")" + assembly + R"("})", {assembly, part});
   }
 
   static Document* openByRequest(const std::wstring& file) {
@@ -245,7 +252,10 @@ TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAnythingWasSavedThere) {
     EXPECT_EQ(std::filesystem::exists(path("x_1/part.design")), stays) << what;
     std::filesystem::remove_all(path("x_1"));
   }
-  Document* const document = openByRequest(archive);
+  EXPECT_TRUE(openByRequest(makeArchiveOfAssembly("sub/"))->close());
+  EXPECT_FALSE(std::filesystem::exists(path("x_1")));
+
+  Document* const document = openByRequest(makeArchiveOfAssembly());
   Document* const part = open(path("x_1/part.design"));
   EXPECT_TRUE(document->close());
   EXPECT_TRUE(std::filesystem::exists(path("x_1/top.design"))) << "The part is still open.";
