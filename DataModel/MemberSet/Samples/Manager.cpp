@@ -3,6 +3,7 @@
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/Samples/IManagerObserver.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 #include <algorithm>
 
@@ -19,8 +20,9 @@ QV_IMPLEMENT_INTERFACE(Manager, "Qv::Manager", Employee)
 QV_IMPLEMENT_ENTITY_CLASS(Manager, Employee, "", "B7E8995A-707F-4096-B6E8-C6ECF4A6000D", 0)
 
 namespace {
+// Null also for an employee whose document isn't open.
 IEntityObserver* asObserver(const StrongRef<Employee>& employee) {
-  return static_cast<IEntityObserver*>(employee->queryInterface(IEntityObserver::interfaceId()));
+  return interfaceOf<IEntityObserver>(employee.target());
 }
 }
 

@@ -4,6 +4,7 @@
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Visitor/JSONSetMembersVisitor.h"
 #include "Tests/DataModel/Documents.h"
 
 #include <functional>
@@ -26,6 +27,14 @@ TEST_F(SampleManagersTest, AnUndoneDismissalLeadsBackToTheManager) {
   transact([&] { manager->removeManages(manager->manages()[1]); });
   document->transactionMgr()->undo();
   EXPECT_EQ(manager->manages().at(1)->managedBy().target(), manager.target());
+}
+
+TEST_F(SampleManagersTest, AnEmployeeWhoCannotBeReachedCanBeDismissed) {
+  const StrongRef<Manager> manager = Manager::make(segment, L"Ann", "1", false, 50, Date(), 1, L"", {});
+  JSONSetMembersVisitor visitor(manager.target(), R"({"manages":[null]})");  // so reads one whose document isn't open
+  ASSERT_TRUE(visitor.makeReady() && visitor.setMembers() == 1);
+  manager->removeManages(0u);
+  EXPECT_TRUE(manager->manages().empty());
 }
 
 TEST_F(SampleManagersTest, ACompanyComesBackWithItsManagers) {
