@@ -50,6 +50,6 @@ Segment* SegmentFinder::findSegment() {
   return asset ? asset->segment(SegmentType::eDesign) : nullptr;
 }
 
-Asset* SegmentFinder::asset() const { return m_pSegment->asset(); }
-Document* SegmentFinder::document() const { return m_pSegment->document(); }
+Asset* SegmentFinder::asset() const { return m_pSegment ? m_pSegment->asset() : nullptr; }
+Document* SegmentFinder::document() const { return m_pSegment ? m_pSegment->document() : nullptr; }
 }

@@ -368,7 +368,8 @@ TEST_F(DocumentTest, SegmentFindersShareTheirSegment) {
   }
   EXPECT_EQ(SegmentFinder(SegmentFinder::useExistingThenDelete()).primarySegment(), segment);
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
-  EXPECT_EQ(SegmentFinder(SegmentFinder::useExisting()).primarySegment(), nullptr);
+  const SegmentFinder nothing{SegmentFinder::useExisting()};
+  EXPECT_FALSE(nothing.primarySegment() || nothing.asset() || nothing.document());
   SegmentFinder(SegmentFinder::makeNewThenDelete()).document()->close();  // before the finder would
 }
 }
