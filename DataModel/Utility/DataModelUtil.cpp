@@ -107,7 +107,8 @@ bool getDesignName(const std::string& urn, std::wstring& name) {
 }
 
 void convertToXRefDocument(Document* document) {
-  if (!QV_CHECK(document && document->isOnDisk(), "Null document pointer or document is not saved") ||
+  if (!QV_CHECK(document && document->isOnDisk() && !document->isDirty(/*askAdapters*/ false),
+                "Null document pointer or document is not saved") ||
       !Occupation::permits(Occupation::eRelink, document))
     return;
   const std::wstring original = document->absolutePath();

@@ -40,7 +40,8 @@ Document* getLastDocument();
 bool getDesignName(const std::string& urn, std::wstring& name);  // False when the version service doesn't know it.
 
 // Makes a saved document stand for its file from a copy in the x-ref folder, like one that was opened for reference.
-// When there can be no such copy, or it is open already, an alert is raised and the document stays as it is.
+// When it has unsaved changes, which no save would write any more, or there can be no such copy, or that is open
+// already, an alert is raised and the document stays as it is.
 void convertToXRefDocument(Document*);
 
 // Shows a line of the relationship-graph log, or a failure of the compute cache, in the application log's trace.

@@ -152,6 +152,13 @@ TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
 }
 
 TEST_F(DocumentSavabilityTest, ADocumentThatBecomesACopyNeedsNoSave) {
+  part->markDirty(/*newVersion*/ true);
+  {
+    Alerts alerts;
+    Utility::convertToXRefDocument(part);  // No save would write the change any more.
+    EXPECT_EQ(alerts.take().size(), 1u);
+  }
+  part->clearChange(/*newVersion*/ false);
   Utility::convertToXRefDocument(part);
   EXPECT_EQ(part->path(), CloudFolder::folder() + L"/_XRef_/part_LV1.ovx");
   EXPECT_EQ(part->originalPath(), CloudFolder::file("part"));
