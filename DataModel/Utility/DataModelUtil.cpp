@@ -66,14 +66,22 @@ eComposition getCompositionFromStr(const std::wstring& name) {
 
 eComposition getDefaultComposition() { return openAsLatestEnabled() ? eComposition::eWorking : eComposition::eAsSaved; }
 
+namespace {
+std::uint32_t versionInUrl(const Document* document) {
+  try {
+    return LinkUtility::versionNumFromVersionURI(ToHString(document->url()));
+  } catch (const std::invalid_argument&) {
+    return 0;  // it names none
+  }
+}
+}
+
 bool hasNewerVersion(const Document* document) {
   try {
-    const std::string url = ToHString(document->url());
-    const std::uint32_t current = url.empty() ? 0 : LinkUtility::versionNumFromVersionURI(url);
     std::uint32_t latest = 0;
     return VersionPluginsService::get()->getLatestKnownCloudNum(ToHString(document->lineageId()), latest) &&
-           current < latest;
-  } catch (const std::exception&) {
+           versionInUrl(document) < latest;
+  } catch (...) {
     return false;
   }
 }

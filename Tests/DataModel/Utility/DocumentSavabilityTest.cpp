@@ -151,6 +151,14 @@ TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
   ICloudBrowserUtilities::replace(former);
 }
 
+TEST_F(DocumentSavabilityTest, AUrlWithoutAVersionIsOlderThanAny) {
+  cloud.publish({"part"});
+  for (const wchar_t* const url : {L"", L"urn:part"}) {
+    part->url(url);
+    EXPECT_TRUE(Utility::hasNewerVersion(part)) << url;
+  }
+}
+
 TEST_F(DocumentSavabilityTest, ADocumentThatBecomesACopyNeedsNoSave) {
   part->markDirty(/*newVersion*/ true);
   {
