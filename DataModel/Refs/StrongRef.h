@@ -169,6 +169,12 @@ private:
   }
 };
 
+// The same conversion by name: null when the target is not of the class T.
+template <class T, class U>
+StrongRef<T> dynamic_cast_StrongRef(const StrongRef<U>& source) {
+  return source;
+}
+
 // What factories answer: it takes over the count that the new object is born with, so an object that nobody has taken
 // a reference to dies with it.
 template <class T>

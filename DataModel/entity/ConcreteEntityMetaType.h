@@ -19,6 +19,7 @@ public:
       : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, base->identifier(),
                        std::is_abstract_v<T> ? eAbstract : eConcrete),
         m_className(className) {}
+  static ConcreteEntityMetaType* get() { return T::staticMetaType(); }
 
   // The last step of each constructor of the class. The first object stands for all others.
   void initializeMemberSetIfNeeded(T* entity) {

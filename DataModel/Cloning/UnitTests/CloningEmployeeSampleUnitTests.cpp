@@ -35,7 +35,7 @@ public:
   template <class T>
   StrongRef<T> cloneOf(const StrongRef<T>& original) const {
     const auto found = clones.find(original);
-    return found == clones.end() ? nullptr : StrongRef<T>(found->second);
+    return found == clones.end() ? nullptr : dynamic_cast_StrongRef<T>(found->second);
   }
 
   CloneManager* const manager = CloneManager::get();
