@@ -125,8 +125,9 @@ private:
 
 // On which thread a receiver runs:
 // - queryAutoSavePermission and documentAutoSaveStartedInBackground: on the auto-save thread while the UI thread stands
-//   still. They may look at documents, and should be quick. A forced backup asks the permission on its caller's thread.
-//   A changed document that is denied is asked for again every five seconds.
+//   still. They may look at documents, should be quick, and must not wait for another thread, which may be waiting for
+//   them. A forced backup asks the permission on its caller's thread. A changed document that is denied is asked for
+//   again every five seconds.
 // - autoSaveAnalytics and documentAutoSavedInBackground: on the auto-save thread while the UI thread goes on. They use
 //   only what the event holds.
 // - recoverySavesAvailable and recoverySavesChanged: on whatever thread has read the recovery list.

@@ -28,6 +28,8 @@ struct Loan {
   std::mutex mutex;  // guards all below
   std::condition_variable changed;
   EState state = eNone;
+  bool isStoppable = true;  // else whoever comes to the gate waits for the end of the reading
+  unsigned number = 0;      // of this loan
   std::wstring subjectName;
   std::vector<const Document*> documents;  // sorted
   std::function<void()> giveBack;
@@ -42,13 +44,13 @@ Loan& theLoan() {
 
 constinit thread_local bool t_isBackupThread = false;
 
-void waitForEndOfReading(const Document* document) {
+void waitForEndOfReading(const Document* document, unsigned numberOfLoan) {
   Loan& loan = theLoan();
   const bool isUIThread = OS::platformIsUIThread();
   std::unique_lock lock(loan.mutex);
   const auto waiting = loan.waitedFor.insert(document);
   if (isUIThread) loan.isUIThreadWaiting = true;
-  loan.changed.wait(lock, [&] { return loan.state != Loan::eReading || !AutoSaveGate::isCancelling(); });
+  loan.changed.wait(lock, [&] { return loan.state != Loan::eReading || loan.number != numberOfLoan; });
   if (isUIThread) loan.isUIThreadWaiting = false;
   loan.waitedFor.erase(waiting);
 }
@@ -94,13 +96,15 @@ bool AutoSaveGate::isUIThreadWaiting() {
   return theLoan().isUIThreadWaiting;
 }
 
-void AutoSaveGate::lend(const Document* subject, std::vector<const Document*> documents) {
+void AutoSaveGate::lend(const Document* subject, std::vector<const Document*> documents, bool isStoppable) {
   Loan& loan = theLoan();
   std::ranges::sort(documents);
   std::wstring name = subject->displayName();
   const std::lock_guard lock(loan.mutex);
   QV_CHECK(loan.state == Loan::eNone);
   loan.state = Loan::eReading;
+  loan.isStoppable = isStoppable;
+  ++loan.number;
   loan.subjectName = std::move(name);
   loan.documents = std::move(documents);
   s_bLent = true;
@@ -138,13 +142,14 @@ void AutoSaveGate::stopBackupOf(const Document* document) {
   if (t_isBackupThread) return;
   Loan& loan = theLoan();
   for (std::unique_lock lock(loan.mutex); loan.holds(document); lock.lock()) {
-    const bool stopsReading = loan.state == Loan::eReading && !s_bCancelling.exchange(true);
+    const unsigned number = loan.number;
+    const bool stopsReading = loan.state == Loan::eReading && loan.isStoppable && !s_bCancelling.exchange(true);
     const std::wstring name = loan.subjectName;
     lock.unlock();
     std::optional<CancelEvents> events;
     if (stopsReading) AppLogMgr::appLog(AppLogMgr::eTrace, L"Canceling autosave of " + name);
     if (stopsReading && document && OS::platformIsUIThread()) events.emplace(const_cast<Document*>(document));
-    waitForEndOfReading(document);
+    waitForEndOfReading(document, number);
     takeBack();
   }
 }

@@ -9,7 +9,10 @@
 //
 // Whoever knows which documents he writes to passes the gate for these alone. Opening, loading, saving and closing
 // reach others, and stop any backup. A program may do this all the time. So a document whose backup was stopped three
-// times in a row is read while the UI thread stands still.
+// times in a row is read while the UI thread stands still, and the others wait at the gate for the end of the reading.
+//
+// While it reads, the auto-save thread waits for no other one, so nobody can wait in a circle. That also binds what the
+// application does there, in save hooks and in receivers.
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>
@@ -53,7 +56,7 @@ public:
 
   // The three moments of a loan. `documents` holds `subject` too. `giveBack` runs once, on the thread that takes the
   // documents back. takeBack() does nothing while they are being read.
-  static void lend(const Document* subject, std::vector<const Document*> documents);
+  static void lend(const Document* subject, std::vector<const Document*> documents, bool isStoppable = true);
   static void endReading(std::function<void()> giveBack);
   static void takeBack();
 

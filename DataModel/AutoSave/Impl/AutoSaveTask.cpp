@@ -26,7 +26,7 @@ constexpr const wchar_t* meetingMessage = L"AutoSave.Meet";
 constexpr std::chrono::milliseconds shortestWait = 100ms;
 constexpr std::chrono::milliseconds listInterval = 250ms;  // at least; a long list takes a tenth of the time
 constexpr std::chrono::hours longestWait{24};
-constexpr unsigned mostStopped = 3;  // backups of a document, before the UI thread waits for one
+constexpr unsigned mostStopped = 3;  // backups of a document, before everybody waits for one
 
 // Whole seconds. The options file may hold any number, or none.
 std::chrono::milliseconds waitOf(double minutes) {
@@ -199,8 +199,9 @@ void AutoSaveTask::runSweep(AutoSaveSweep& sweep) {
       turn = sweep.nextDocumentToAutoSave();
       if (!turn.document) return;
       backup.emplace(m_controller, turn.document, *turn.chain, m_bWriting);
-      backup->prepare(turn.documentsToLend);
-      if (turn.document->impl()->backupMarks().stoppedReadings() >= mostStopped) backup->read();
+      const bool isStoppable = turn.document->impl()->backupMarks().stoppedReadings() < mostStopped;
+      backup->prepare(turn.documentsToLend, isStoppable);
+      if (!isStoppable) backup->read();
     }
     backup->read();
     post(meetingMessage);

@@ -6,7 +6,7 @@
 // 2. The thread chooses a document (AutoSaveSweep), borrows it (AutoSaveGate) and prepares the backup. Parked, the UI
 //    thread waits for work per asset and for the application's receivers, never for work per entity.
 // 3. The UI thread goes on. The thread reads the entities into a package in memory; any change cancels that. When the
-//    document's last three backups have been stopped, the UI thread goes on only after the reading.
+//    document's last three backups have been stopped, the UI thread and all changes wait for the end of the reading.
 // 4. The UI thread takes the document back, at a second message or at the gate. The thread doesn't wait for it.
 // 5. The thread writes the file, lists it and reports.
 #include "Platform/Events/Event.h"

@@ -98,11 +98,11 @@ void Backup::guarded(Step step) {
       StringTable::getLocalizedString("QvDataModel", "AutoSaveExceptionTitleStr", "autosave exception error"), message);
 }
 
-void Backup::prepare(const std::vector<Document*>& documentsToLend) {
+void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStoppable) {
   AppLogMgr::appLog(AppLogMgr::eTrace,
                     formatText(L"Started %3%Autosave for: %1%. Document Type is: %2%", m_displayName,
                                m_pDocument->documentType()->name(), m_chain.isForced ? L"forced " : L""));
-  AutoSaveGate::lend(m_pDocument, {documentsToLend.begin(), documentsToLend.end()});
+  AutoSaveGate::lend(m_pDocument, {documentsToLend.begin(), documentsToLend.end()}, isStoppable);
   m_bReading = true;
   for (const Document* const document : documentsToLend)  // another thread may have taken one just before the loan
     if (Occupation::isHandedOver(document)) AutoSaveController::addAutoSaveCancelled(m_status);

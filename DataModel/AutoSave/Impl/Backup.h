@@ -26,7 +26,8 @@ public:
   ~Backup();
   Document* document() const { return m_pDocument; }
 
-  void prepare(const std::vector<Document*>& documentsToLend);  // while the UI thread is parked, like the constructor
+  // While the UI thread is parked, like the constructor. Whoever comes to the gate stops the reading or waits for it.
+  void prepare(const std::vector<Document*>& documentsToLend, bool isStoppable);
   void read();
   bool isCancelled() const;  // by a change, a save or a close
   bool write();              // true: the copy is on disk and recorded

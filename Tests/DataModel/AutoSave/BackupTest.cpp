@@ -241,8 +241,9 @@ TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
   document->transactionMgr()->resetThreadId();
 }
 
-// The worker's takes and copies stop no other document's backup. What the UI thread opens and closes does, for a while.
-TEST_F(BackupTest, WorkOnOtherDocumentsKeepsNoneFromItsBackup) {
+// The worker's takes and copies stop no other document's backup. Takes of the same one do so for a while, and so does
+// what the UI thread opens and closes.
+TEST_F(BackupTest, WorkKeepsNoDocumentFromItsBackup) {
   Document* const document = savedDocument("a.design");
   for (int i = 0; i < 20000; ++i) setAge(document->activeAsset(), std::to_string(i), 1);
   Document *const first = savedDocument("b.design"), *const second = savedDocument("c.design");
@@ -259,6 +260,12 @@ TEST_F(BackupTest, WorkOnOtherDocumentsKeepsNoneFromItsBackup) {
                   EXPECT_TRUE(CloneManager::get()->copy({ann}, context));
                 },
                 [] {}},
+               {"take the same",
+                [&] {
+                  { const TransactionUtil::TxnMgrThreadScope owner(document->transactionMgr()); }
+                  std::this_thread::sleep_for(1ms);
+                },
+                [] {}},
                {"open and close", [] { std::this_thread::yield(); }, [] { createDocument()->close(); }}};
   for (const auto& [name, ofWorker, ofUIThread] : cases) {
     SCOPED_TRACE(name);
@@ -268,10 +275,13 @@ TEST_F(BackupTest, WorkOnOtherDocumentsKeepsNoneFromItsBackup) {
       while (!isOver) ofWorker();
     });
     controller().wakeUp();
+    unsigned stopped = 0;
     deliverUntil([&] {
       ofUIThread();
+      stopped = std::max(stopped, document->impl()->backupMarks().stoppedReadings());
       return !document->needsAutoSave();
     });
+    EXPECT_LT(stopped, 10u);  // three, and rarely one that begins just as the worker takes the document
     isOver = true;
     worker.join();
   }
