@@ -26,7 +26,6 @@
 
 #include <algorithm>
 #include <boost/filesystem/path.hpp>
-#include <set>
 
 namespace Qv {
 namespace {
@@ -34,12 +33,6 @@ namespace {
 template <class Step>
 void runStep(Status& status, Step step) {
   catchInto(status, L"Got an unknown exception when saving document.", step);
-}
-
-std::wstring refusalOf(const Document* document) {
-  return document->impl()->isPathNew()
-             ? Occupation::refusalToWrite(Occupation::eSave, document, document->absolutePath())
-             : Occupation::refusal(Occupation::eSave, document);
 }
 
 // What a save has left out, and what to tell of it.
@@ -210,15 +203,10 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   const AutoSaveDisabler noAutoSave(nullptr);
   QV_CHECK(OS::platformIsUIThread());
   if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);
-  for (const Document* const document : m_documents)
-    if (const std::wstring refusal = refusalOf(document); !refusal.empty()) m_unsavable.addError(refusal);
+  for (const auto& context : m_saveContexts)  // before anybody is asked in vain
+    if (const std::wstring refusal = context->refusal(); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
-  if (m_unsavable.isError()) return;
-  for (const Document* const document : m_documents) document->impl()->noteOverwrittenFile();
-  Status initialized;
-  initializeDirtyAssets(initialized);
-  status += initialized;
-  if (initialized.isError() || !_notifyDocMgmtHandlers(status)) return;
+  if (m_unsavable.isError() || !_notifyDocMgmtHandlers(status)) return;
   for (std::size_t i = 0; i < m_documents.size(); ++i)
     if (m_documents[i]->impl()->leaveEndedContext()) m_saveContexts[i]->sparesWorkOfOthers(true);
   const Utility::LocaleSwitchToClassic classicLocale;
@@ -232,20 +220,13 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   m_bSaved = true;
 }
 
-// An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
-void DocumentSaver::initializeDirtyAssets(Status& status) const {
-  for (const Document* const document : m_documents) {
-    document->impl()->forEachAsset([&](Asset* asset) {
-      if (!asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
-          (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
-        asset->fullyInitializeIfNeeded(status);
-    });
-    document->impl()->migrators().finish(status);
-    document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), status);
-  }
-}
+// The application's say. It may change anything while it is asked.
 
-// The application's say
+bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
+  if (!isWritable(status)) return false;
+  const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
+  return IDocMgmtHandler::notifySavingFirstTime(documents) != IDocMgmtHandler::eCancel && isReady(status);
+}
 
 bool DocumentSaver::isWritable(Status& status) const {
   const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
@@ -253,7 +234,7 @@ bool DocumentSaver::isWritable(Status& status) const {
     if (document->isOnDisk()) document->updateReadOnlyFlag();
     return document->isOnDisk() && document->isReadOnlyOnDisk();
   };
-  for (int asked = 0; std::any_of(documents.begin(), documents.end(), isReadOnly); ++asked) {
+  for (int asked = 0; std::ranges::any_of(documents, isReadOnly); ++asked) {
     if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
     status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
                                                       "Document save was canceled. File was not writable."),
@@ -263,19 +244,48 @@ bool DocumentSaver::isWritable(Status& status) const {
   return true;
 }
 
-bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
-  if (!isWritable(status)) return false;
-  const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
-  if (IDocMgmtHandler::notifySavingFirstTime(documents) == IDocMgmtHandler::eCancel) return false;
-  IDocMgmtHandler::Documents migrated;
-  for (std::size_t i = 0; i < m_documents.size(); ++i) {
-    Document* const document = m_documents[i];
-    if (!document->isMigrated() || m_saveContexts[i]->isSaveAs()) continue;
-    migrated.insert(document);
-    AppLogMgr::appLog(AppLogMgr::eTrace,
-                      formatText(L"[Document Saver] Document(s) %1% has been migrated.", document->displayName()));
+// Whether all that is to be written anew is in memory, and may be converted. Only what is loaded tells whether it is of
+// an older version, and while the application is asked about that, more may get changed.
+bool DocumentSaver::isReady(Status& status) const {
+  for (IDocMgmtHandler::Documents asked;;) {
+    for (const Document* const document : m_documents) document->impl()->noteOverwrittenFile();
+    Status loaded, failedBefore;
+    initializeDirtyAssets(loaded);
+    for (const Document* const document : m_documents)
+      document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), failedBefore);
+    status += loaded;
+    const bool isError = loaded.isError() || failedBefore.isError();
+    const IDocMgmtHandler::Documents migrated = migratedDocuments();
+    if (isError || std::ranges::includes(asked, migrated)) {
+      status += failedBefore;
+      return !isError;
+    }
+    if (IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) == IDocMgmtHandler::eCancel) return false;
+    asked = migrated;
   }
-  return IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) != IDocMgmtHandler::eCancel;
+}
+
+// An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
+void DocumentSaver::initializeDirtyAssets(Status& status) const {
+  for (const Document* const document : m_documents) {
+    document->impl()->forEachAsset([&](Asset* asset) {
+      if (!asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
+          (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
+        asset->fullyInitializeIfNeeded(status);
+    });
+    document->impl()->migrators().finish(status);
+  }
+}
+
+std::set<Document*> DocumentSaver::migratedDocuments() const {
+  std::set<Document*> migrated;
+  for (std::size_t i = 0; i < m_documents.size(); ++i) {
+    if (!m_documents[i]->isMigrated() || m_saveContexts[i]->isSaveAs()) continue;
+    migrated.insert(m_documents[i]);
+    AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"[Document Saver] Document(s) %1% has been migrated.",
+                                                    m_documents[i]->displayName()));
+  }
+  return migrated;
 }
 
 // The steps

@@ -4,6 +4,7 @@
 #include "Platform/Base/Status.h"
 
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace Qv {
@@ -35,9 +36,11 @@ private:
   void _collectSavableDocuments();
   void add(Document*, bool isRoot);
   void checkNewOnesOfOtherThreads(const Document* root);
-  void initializeDirtyAssets(Status&) const;
   bool _notifyDocMgmtHandlers(Status&) const;
   bool isWritable(Status&) const;
+  bool isReady(Status&) const;
+  void initializeDirtyAssets(Status&) const;
+  std::set<Document*> migratedDocuments() const;
   bool preSave(Status&, const std::shared_ptr<NWReqInfo>&);
   bool write(Status&);
   void writeOne(std::size_t index);

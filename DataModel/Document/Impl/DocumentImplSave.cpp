@@ -76,6 +76,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   DocumentEvent event(m_pDocument, isSaveAs, isSaveAsSample, Event::eBefore, reqInfo);
   DocumentEventSource::get()->fireDocumentPreSave(&event);
   if (event.cancelSave(status)) return;
+  if (const std::wstring refusal = context->refusal(); !refusal.empty()) return status.addError(refusal);
   context->startSaving();
   if (!prepareParentFolder(status)) return;
   context->preSave(status);

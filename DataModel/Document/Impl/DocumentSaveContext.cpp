@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
@@ -109,6 +110,12 @@ DocumentSaveContext::~DocumentSaveContext() {
   if (!m_bFileReplaced) restoreAssets();
   if (m_bStarted) m_pRootDocument->impl()->documentSaving(false);
   backupsInUse().erase(m_backupPath);
+}
+
+std::wstring DocumentSaveContext::refusal() const {
+  return m_pRootDocument->impl()->isPathNew()
+             ? Occupation::refusalToWrite(Occupation::eSave, m_pRootDocument, m_pRootDocument->absolutePath())
+             : Occupation::refusal(Occupation::eSave, m_pRootDocument);
 }
 
 void DocumentSaveContext::startSaving() {

@@ -29,6 +29,8 @@ public:
   DocumentSaveContext(const DocumentSaveContext&) = delete;
   DocumentSaveContext& operator=(const DocumentSaveContext&) = delete;
 
+  // Why the document can't be saved to its path. The application may give it another one until startSaving().
+  std::wstring refusal() const;
   void startSaving();  // From now on the document counts as being saved, and has no backups.
   void preSave(Status&);
   // Just before the file is replaced, on any thread: if another program has written it since it was opened, that

@@ -946,6 +946,27 @@ TEST_F(SaveTest, HandlersDecide) {
   }
 }
 
+TEST_F(SaveTest, WhatChangesWhileTheApplicationIsAskedIsSavedToo) {
+  struct Handler : IDocMgmtHandler {
+    EDocMgmtOpCode onSavingMigratedFiles(const Documents& documents) override {
+      Asset* const unloaded = (*documents.begin())->asset(1u);
+      Status status;
+      EXPECT_TRUE(unloaded->segmentsLoaded() || unloaded->rename(status, L"renamed"));
+      unloaded->markDirty(/*newRevision*/ true);
+      return eProceed;
+    }
+  } const handler;
+  ASSERT_TRUE(save(createPeople()) && DocumentMgr::get()->document(path())->close());
+  Document* const document = open(path());
+  Status status;
+  document->asset(0u)->fullyInitializeIfNeeded(status);
+  setAge(document, 0, 2);
+  document->asset(0u)->impl()->markMigrated();
+  EXPECT_TRUE(save(document) && document->close());
+  EXPECT_EQ(stored(), (std::vector{2, 1}));
+  EXPECT_TRUE(open(path())->asset(L"renamed"));
+}
+
 TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
   Document* const document = createPeople();
   ASSERT_TRUE(save(document));

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -641,6 +642,31 @@ TEST_P(AssemblyTest, noSaveReplacesAFileThatTheDocumentReferences) {
     for (int way = 0; way < 3; ++way) EXPECT_FALSE(saveOver(path(part), way)) << part << way;
   EXPECT_TRUE(saveOver(path("new"), 2) && saveOver(path("new"), 2) && top->close());
   EXPECT_EQ(tree(open("new")), "top(sub(bolt))");
+
+  struct Application : IDocMgmtHandler, DocumentEventSite {  // gives the path when it is asked, or even later
+    EDocMgmtOpCode onSavingFirstTime(const Documents& documents) override {
+      return isLate || (*documents.begin())->path(path) ? eProceed : eCancel;
+    }
+    void documentPreSave(DocumentEvent* event) override {
+      if (!event->document()->path(path)) event->cancelSave(L"A document is open from it.");
+    }
+    std::wstring path;
+    bool isLate = false;
+  } application;
+  application.path = path("spare");
+  make("spare");
+  Document* const unnamed = create("unnamed");
+  use(unnamed, "spare");
+  DocumentEventSource::get()->subscribe(&application);
+  for (const bool isLate : {false, true}) {
+    application.isLate = isLate;
+    unnamed->clearPath();
+    Status status;
+    EXPECT_FALSE(unnamed->save(status)) << isLate;
+  }
+  DocumentEventSource::get()->unsubscribe(&application);
+  EXPECT_TRUE(unnamed->close());
+  EXPECT_EQ(tree(open("spare")), "spare");
 }
 
 TEST_P(AssemblyTest, aDocumentFromATemplateKeepsItsParts) {
