@@ -81,8 +81,8 @@ Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring
                            DataModelUuidGenerator* generator) {
   OwnedDocuments owned;
   if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) ||
-      !isNewHere(document, generator) || !mayEdit(document))
-    return nullptr;
+      !isNewHere(document, generator) || !mayEdit(document) || !AssetUtil::isValidAsset(parent, /*inUseOnly*/ false))
+    return nullptr;  // The application may have closed the parent when it was asked.
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);

@@ -1,6 +1,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/AppLog.h"
@@ -11,6 +12,7 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
+#include <list>
 
 namespace Qv {
 namespace {
@@ -69,6 +71,8 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyEditingReadOnlyDocuments(
     return document->isReadOnlyOnDisk() && !document->allowEditsToReadOnly();
   });
   if (readOnly.empty()) return eProceed;
+  std::list<DocumentImpl::Busy> busy;  // the edit goes on with them, so the handler can't close them
+  for (const Document* const document : readOnly) busy.emplace_back(document->impl());
   const EDocMgmtOpCode answer =
       ask(eCancel, [&](IDocMgmtHandler* handler) { return handler->onEditingReadOnlyDocuments(readOnly, operation); });
   if (answer == eProceed)

@@ -123,9 +123,15 @@ TEST_F(RequestTest, WhatIsMarked) {
 
 TEST_F(RequestTest, HandlersMayRefuseAllButSmudges) {
   struct Handler : IDocMgmtHandler {
-    EDocMgmtOpCode onEditingReadOnlyDocuments(const Documents&, const std::wstring&) override { return editing; }
+    EDocMgmtOpCode onEditingReadOnlyDocuments(const Documents& documents, const std::wstring&) override {
+      const Alerts alerts;
+      EXPECT_FALSE((*documents.begin())->close());
+      EXPECT_TRUE(!closing || closing->close());
+      return editing;
+    }
     EDocMgmtOpCode onAssetDirtyFirstTime(Asset*) override { return eCancel; }
     EDocMgmtOpCode editing = eCancel;
+    Asset* closing = nullptr;
   } handler;
   std::filesystem::permissions(filePath(), std::filesystem::perms::owner_read);
   document->updateReadOnlyFlag();
@@ -139,6 +145,11 @@ TEST_F(RequestTest, HandlersMayRefuseAllButSmudges) {
   document->allowEditsToReadOnly(false);
   request->smudges(true);
   EXPECT_EQ(process(request.get()), "");
+  handler.editing = IDocMgmtHandler::eProceed;
+  Asset* const parent = createAsset(document, L"parent");
+  document->allowEditsToReadOnly(false);
+  handler.closing = parent;
+  EXPECT_FALSE(Asset::createHidden(document, parent, L"child", assetType(), nullptr));
 }
 
 TEST_F(RequestTest, FollowUpsRunOnceAfterASuccess) {
