@@ -5,8 +5,8 @@
 // - calls get() once at its start;
 // - calls DelayedEventMgr::get()->fireEvents() and Application::get()->tasks().executeAll() on the UI thread whenever
 //   that is idle, many times a second: a backup begins only in fireEvents(), each document needs a call, and none is
-//   backed up in the five seconds after a request. One that can't be backed up when its time has come is backed up as
-//   soon as it can;
+//   backed up in the five seconds after a request. One that can't be backed up when its time has come, such as in the
+//   middle of a transaction, is backed up as soon as it can;
 // - offers the records of getAllRecoverFiles(records, true, true) to the user, and calls recover() for those he wants;
 // - calls shutdown() before it ends.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"

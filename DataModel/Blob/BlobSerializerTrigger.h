@@ -1,7 +1,8 @@
 #pragma once
 // The base of the application's entities that own one blob in a blob part. It keeps the path of the part. A derived
 // class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob and marks that
-// used.
+// used. New bytes go into the same part: when they get a new one, the external file of the former part may stay for
+// ever.
 #include "DataModel/entity/Entity.h"
 
 namespace Qv {
