@@ -30,7 +30,7 @@ void PastedEntity::initializeMemberSet(std::uint32_t, MemberSet*) {
     void onPostClonePaste(Entity*, CloningStream*, CloningContext*) override { ++s_hooks; }
   } callback;
   callback.performPostClonePaste();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 namespace {

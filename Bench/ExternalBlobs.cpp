@@ -54,7 +54,7 @@ void Scan::initializeMemberSet(std::uint32_t, MemberSet*) {
   };
   static Callback callback;
   callback.performPreSegmentSave();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void throwUnlessOk(const Status& status) {

@@ -85,7 +85,7 @@ void saveAndClose(Document* document) {
 
 void writeParts(AssetType* type, const std::wstring& path, unsigned int parts, unsigned int version) {
   MigrationDebugHelper schema;
-  schema.changeMetaTypeVersion(Part::staticMetaType(), version);
+  schema.changeMetaTypeVersion(Part::s_metaType(), version);
   Status status;
   Document* const document = DocumentMgr::get()->create(type, status, L"");
   require(status);

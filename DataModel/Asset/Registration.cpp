@@ -31,8 +31,8 @@ void registerAsset() {
   static InterfaceRegister factory("AssetTypeSerializableObjectFactory",
                                    &AssetTypeSerializableObjectFactory::queryInterfaceOrGetInterfaces);
   static InterfaceRegister type("Qv::AssetType", &AssetType::queryInterfaceOrGetInterfaces);
-  AssetSettings::staticMetaType();
-  PersonA::staticMetaType();
+  AssetSettings::s_metaType();
+  PersonA::s_metaType();
   static TestCloseAllUnreferencedAssetsUnitTest closeAllUnreferencedAssets;
   static TestCrossAssetReferenceUnitTest crossAssetReference;
   static TestTestSpecificSegmentLoad specificSegmentLoad;

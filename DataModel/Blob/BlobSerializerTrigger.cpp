@@ -46,7 +46,7 @@ public:
 private:
   BlobSerializerTriggerMetaType()
       : EntityMetaType({}, UniqueString::find("130A0711-4E92-4FCD-AADE-B9C82238BB27", true),
-                       "BlobSerializerTriggerMetaType", 0, Entity::staticMetaType()->identifier(), eAbstract) {}
+                       "BlobSerializerTriggerMetaType", 0, Entity::s_metaType()->identifier(), eAbstract) {}
   StrongRefCreator<Entity> onCreate(Segment*, uint64) override { return {}; }
   std::uint64_t onSizeInBytes() const override { return sizeof(BlobSerializerTrigger); }
 
@@ -55,12 +55,13 @@ private:
 
 QV_IMPLEMENT_INTERFACE(BlobSerializerTrigger, "Qv::BlobSerializerTrigger", Entity)
 
-EntityMetaType* BlobSerializerTrigger::staticMetaType() { return &BlobSerializerTriggerMetaType::get(); }
-EntityMetaType* BlobSerializerTrigger::onMetaType() const { return staticMetaType(); }
-std::uint32_t BlobSerializerTrigger::version() const { return migratingVersion(staticMetaType()); }
+EntityMetaType* BlobSerializerTrigger::s_metaType() { return &BlobSerializerTriggerMetaType::get(); }
+const UniqueString* BlobSerializerTrigger::s_metaTypeId() { return s_metaType()->identifier(); }
+EntityMetaType* BlobSerializerTrigger::onMetaType() const { return s_metaType(); }
+std::uint32_t BlobSerializerTrigger::version() const { return migratingVersion(s_metaType()); }
 
 void* BlobSerializerTrigger::queryMTInterface(const MetaType* metaType) {
-  return metaType == staticMetaType() ? this : Entity::queryMTInterface(metaType);
+  return metaType == s_metaType() ? this : Entity::queryMTInterface(metaType);
 }
 
 BlobSerializerTrigger::BlobSerializerTrigger(Segment* segment) : Entity(segment) {

@@ -13,7 +13,8 @@ class BlobSerializerTrigger : public Entity {
 public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
-  static EntityMetaType* staticMetaType();
+  static EntityMetaType* s_metaType();
+  static const UniqueString* s_metaTypeId();
   void* queryMTInterface(const MetaType*) override;
   std::uint32_t version() const override;
 

@@ -74,7 +74,7 @@ void ImageSerializer::initializeMemberSet(std::uint32_t, MemberSet* set) {
   callback.performPreSegmentSave();
   callback.performPreCloneCopy();
   callback.performPostClonePaste();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 const std::wstring& ImageSerializer::folderName() {

@@ -19,7 +19,7 @@ void registerBlob() {
   static TextCmdBlobMgtCreate create;
   static TextCmdBlobMgtDelete remove;
   static TextCmdBlobMgtList list;
-  BlobSerializerTrigger::staticMetaType();
-  ImageSerializer::staticMetaType();
+  BlobSerializerTrigger::s_metaType();
+  ImageSerializer::s_metaType();
 }
 }

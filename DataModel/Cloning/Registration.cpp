@@ -10,13 +10,13 @@ namespace Qv {
 void registerCloning() {
   static InterfaceRegister context("Qv::CloningContext", &CloningContext::queryInterfaceOrGetInterfaces);
 
-  ManagerC::staticMetaType();
+  ManagerC::s_metaType();
   static InterfaceRegister observer("Qv::IManagerCObserver", &IManagerCObserver::queryInterfaceOrGetInterfaces);
   DateC::s_metaType();
-  EmployeeC::staticMetaType();
-  EmployeeNodeC::staticMetaType();
-  PersonC::staticMetaType();
-  WorkerC::staticMetaType();
+  EmployeeC::s_metaType();
+  EmployeeNodeC::s_metaType();
+  PersonC::s_metaType();
+  WorkerC::s_metaType();
   static InterfaceRegister worker("Qv::WorkerC", &WorkerC::queryInterfaceOrGetInterfaces);
 
   static TestCloneEmployeeSampleUnitTest employeeSample;

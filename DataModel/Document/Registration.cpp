@@ -82,8 +82,8 @@ void registerDocument() {
   static InterfaceRegister event("Qv::DocumentEvent", &DocumentEvent::queryInterfaceOrGetInterfaces);
   static DocMgmtServerHandler handler;
   static InterfaceRegister dataRoot("DocumentDataRoot", &DocumentDataRoot::queryInterfaceOrGetInterfaces);
-  DocTransactorEntity::staticMetaType();
-  DocumentDataRoot::staticMetaType();
+  DocTransactorEntity::s_metaType();
+  DocumentDataRoot::s_metaType();
   registerPDocumentCommands();
   registerDocumentMgtCommands();
   static TextCommandSubjectAreaHealthCheck healthCheck;

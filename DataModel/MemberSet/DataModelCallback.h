@@ -15,7 +15,7 @@ class Segment;
 class Visitor;
 class VisitorContext;
 
-// One static object per class, which initializeMemberSet attaches: staticMetaType()->dataModelCallback(&callback).
+// One static object per class, which initializeMemberSet attaches: s_metaType()->dataModelCallback(&callback).
 // Hooks of values get the value's address. The hooks of a load and a save may run on several threads at once, each for
 // another entity. The streams that they write to only grow. preSave and postSave also run when a state is kept for
 // undo. postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so the hook

@@ -57,26 +57,26 @@ void registerReferences() {
 }
 
 void registerSamples() {
-  Employee::staticMetaType();
+  Employee::s_metaType();
   static InterfaceRegister employee("Qv::Employee", &Employee::queryInterfaceOrGetInterfaces);
-  Manager::staticMetaType();
+  Manager::s_metaType();
   static InterfaceRegister managerObserver("Qv::IManagerObserver", &IManagerObserver::queryInterfaceOrGetInterfaces);
   static InterfaceRegister manager("Qv::Manager", &Manager::queryInterfaceOrGetInterfaces);
   Date::s_metaType();
   PersonInfo::s_metaType();
-  Person::staticMetaType();
+  Person::s_metaType();
   Raise::s_metaType();
   Raises::s_metaType();
-  SimplePerson::staticMetaType();
-  Student::staticMetaType();
+  SimplePerson::s_metaType();
+  Student::s_metaType();
   static InterfaceRegister student("Qv::Student", &Student::queryInterfaceOrGetInterfaces);
   StudentInfo::s_metaType();
-  Worker::staticMetaType();
+  Worker::s_metaType();
   static InterfaceRegister worker("Qv::Worker", &Worker::queryInterfaceOrGetInterfaces);
-  EmployeeNode::staticMetaType();
-  MockEntity::staticMetaType();
+  EmployeeNode::s_metaType();
+  MockEntity::s_metaType();
 
-  NameValueMapTestor::staticMetaType();
+  NameValueMapTestor::s_metaType();
   static InterfaceRegister testor("Qv::NameValueMapTestor", &NameValueMapTestor::queryInterfaceOrGetInterfaces);
   static TextCmdTestHelperCreateNameValueMapTestor createTestor;
   static PythonTextCommandInfo createTestorInfo(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);

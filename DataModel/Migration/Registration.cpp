@@ -14,27 +14,27 @@
 namespace Qv {
 namespace {
 void registerVersionedSamples() {
-  InternEmployeeM::staticMetaType();
-  ManagerM::staticMetaType();
+  InternEmployeeM::s_metaType();
+  ManagerM::s_metaType();
   DocumentMigrator::registerClass<PeekEntitiesToMigrateDocumentMigrator>();
   DateM::s_metaType();
-  EmployeeM::staticMetaType();
+  EmployeeM::s_metaType();
   PersonInfoM::s_metaType();
-  PersonM::staticMetaType();
+  PersonM::s_metaType();
   AddressM::s_metaType();
   RaiseM::s_metaType();
-  SimplePersonM::staticMetaType();
+  SimplePersonM::s_metaType();
   AssetMigrator::registerClass<SimplePersonMAssetMigrator>();
-  SimpleStudentM::staticMetaType()->disallowMigration(0);  // a file is refused before any object of it is made
-  SimpleWorkerM::staticMetaType();
+  SimpleStudentM::s_metaType()->disallowMigration(0);  // a file is refused before any object of it is made
+  SimpleWorkerM::s_metaType();
   StudentInfoM::s_metaType();
-  StudentM::staticMetaType();
+  StudentM::s_metaType();
   AssetMigrator::registerClass<StudentMAssetMigrator>();
   SegmentMigrator::registerClass<StudentMSegmentMigrator>();
-  WorkerM::staticMetaType();
-  InternWorkerM::staticMetaType();
+  WorkerM::s_metaType();
+  InternWorkerM::s_metaType();
   RaisesM::s_metaType();
-  EmployeeNodeM::staticMetaType();
+  EmployeeNodeM::s_metaType();
 }
 
 void registerMigrationTests() {

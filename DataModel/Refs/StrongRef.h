@@ -125,7 +125,7 @@ template <class T>
 class ConcreteEntityMetaType;
 template <class T>
 concept HasMetaType = requires {
-  { T::staticMetaType() } -> std::convertible_to<ConcreteEntityMetaType<T>*>;
+  { T::s_metaType() } -> std::convertible_to<ConcreteEntityMetaType<T>*>;
 };
 
 template <class T>
@@ -163,7 +163,7 @@ protected:
 private:
   static const RefCounted* castTarget(const StrongRefBase& source) {
     if constexpr (HasMetaType<T>)
-      return targetOfType(source, T::staticMetaType());
+      return targetOfType(source, T::s_metaType());
     else
       return dynamic_cast<const T*>(source.get());
   }

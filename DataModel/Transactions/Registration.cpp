@@ -20,7 +20,7 @@ void registerInterfaces() {
 }
 
 void registerSamples() {
-  MockComponent::staticMetaType();
+  MockComponent::s_metaType();
   static InterfaceRegister component("Qv::MockComponent", &MockComponent::queryInterfaceOrGetInterfaces);
 }
 

@@ -13,13 +13,13 @@ namespace Qv {
 template <class T>
 class ConcreteEntityMetaType : public EntityMetaType {
 public:
-  // Not inline: staticMetaType() runs for every object and has to stay short.
+  // Not inline: s_metaType() runs for every object and has to stay short.
   [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name,
                                            std::uint32_t version, const MetaType* base, const char* className)
       : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, base->identifier(),
                        std::is_abstract_v<T> ? eAbstract : eConcrete),
         m_className(className) {}
-  static ConcreteEntityMetaType* get() { return T::staticMetaType(); }
+  static ConcreteEntityMetaType* get() { return T::s_metaType(); }
 
   // The last step of each constructor of the class. The first object stands for all others.
   void initializeMemberSetIfNeeded(T* entity) {
@@ -87,47 +87,48 @@ StrongRefCreator<T> created(T* newEntity) {
 
 // In the class. It also needs the constructor (Qv::Segment*, Qv::uint64 id); all its constructors end with
 // initializeMemberSetIfNeeded().
-#define QV_ENTITY_CLASS(Class)                                   \
-public:                                                          \
-  static Qv::ConcreteEntityMetaType<Class>* staticMetaType();    \
-  void* queryMTInterface(const Qv::MetaType* metaType) override; \
-  std::uint32_t version() const override;                        \
-  void doInitializeMigrationHelpers() override;                  \
-  void doUninitializeMigrationHelpers() override;                \
-                                                                 \
-protected:                                                       \
-  Qv::EntityMetaType* onMetaType() const override;               \
-  void onPostMigrate() override;                                 \
-                                                                 \
-private:                                                         \
-  friend class Qv::ConcreteEntityMetaType<Class>;                \
-  void initializeMemberSetIfNeeded();                            \
+#define QV_ENTITY_CLASS(Class)                                                         \
+public:                                                                                \
+  static Qv::ConcreteEntityMetaType<Class>* s_metaType();                              \
+  static const Qv::UniqueString* s_metaTypeId() { return s_metaType()->identifier(); } \
+  void* queryMTInterface(const Qv::MetaType* metaType) override;                       \
+  std::uint32_t version() const override;                                              \
+  void doInitializeMigrationHelpers() override;                                        \
+  void doUninitializeMigrationHelpers() override;                                      \
+                                                                                       \
+protected:                                                                             \
+  Qv::EntityMetaType* onMetaType() const override;                                     \
+  void onPostMigrate() override;                                                       \
+                                                                                       \
+private:                                                                               \
+  friend class Qv::ConcreteEntityMetaType<Class>;                                      \
+  void initializeMemberSetIfNeeded();                                                  \
   void initializeMemberSet(std::uint32_t version, Qv::MemberSet* set);
 
-// In the source file, inside the class's namespace. The module's Registration.cpp calls staticMetaType().
+// In the source file, inside the class's namespace. The module's Registration.cpp calls s_metaType().
 #define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                           \
-  Qv::ConcreteEntityMetaType<Class>* Class::staticMetaType() {                                          \
+  Qv::ConcreteEntityMetaType<Class>* Class::s_metaType() {                                              \
     static Qv::ConcreteEntityMetaType<Class> metaType(addInId, guid, #Class "MetaType", currentVersion, \
-                                                      Base::staticMetaType(), #Class);                  \
+                                                      Base::s_metaType(), #Class);                      \
     return &metaType;                                                                                   \
   }                                                                                                     \
-  Qv::EntityMetaType* Class::onMetaType() const { return staticMetaType(); }                            \
+  Qv::EntityMetaType* Class::onMetaType() const { return s_metaType(); }                                \
   void* Class::queryMTInterface(const Qv::MetaType* metaType) {                                         \
-    if (metaType == staticMetaType()) return static_cast<Qv::Entity*>(this);                            \
+    if (metaType == s_metaType()) return static_cast<Qv::Entity*>(this);                                \
     void* const ofBase = Base::queryMTInterface(metaType);                                              \
-    return ofBase ? ofBase : staticMetaType()->queryMigrationHelper(this, metaType);                    \
+    return ofBase ? ofBase : s_metaType()->queryMigrationHelper(this, metaType);                        \
   }                                                                                                     \
-  std::uint32_t Class::version() const { return migratingVersion(staticMetaType()); }                   \
+  std::uint32_t Class::version() const { return migratingVersion(s_metaType()); }                       \
   void Class::doInitializeMigrationHelpers() {                                                          \
     Base::doInitializeMigrationHelpers();                                                               \
-    staticMetaType()->createMigrationHelper(this);                                                      \
+    s_metaType()->createMigrationHelper(this);                                                          \
   }                                                                                                     \
   void Class::doUninitializeMigrationHelpers() {                                                        \
     Base::doUninitializeMigrationHelpers();                                                             \
-    staticMetaType()->deleteMigrationHelper(this);                                                      \
+    s_metaType()->deleteMigrationHelper(this);                                                          \
   }                                                                                                     \
   void Class::onPostMigrate() {                                                                         \
     Base::onPostMigrate();                                                                              \
-    staticMetaType()->convert(this);                                                                    \
+    s_metaType()->convert(this);                                                                        \
   }                                                                                                     \
-  void Class::initializeMemberSetIfNeeded() { staticMetaType()->initializeMemberSetIfNeeded(this); }
+  void Class::initializeMemberSetIfNeeded() { s_metaType()->initializeMemberSetIfNeeded(this); }

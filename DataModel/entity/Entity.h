@@ -36,7 +36,7 @@ class TransactionMgr;
 class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity>, public ScalableAllocated {
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
-  static EntityMetaType* staticMetaType();
+  static EntityMetaType* s_metaType();
 
   // The order of the virtual functions is fixed: compiled add-ins rely on it.
   QV_INTERFACE_STATICS

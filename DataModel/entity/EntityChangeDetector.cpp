@@ -78,7 +78,7 @@ void EntityChangeDetector::initializeMemberSet(std::uint32_t version, MemberSet*
   set->addNewMember("derivedAssetGuid", &m_derivedAssetGuid);
   set->addNewMember("entityComparator", &m_entityComparator)->clear(Member::ePersist);
   static EntityChangeDetectorDMCallback callback;
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void EntityChangeDetector::storeEntries() {

@@ -167,7 +167,7 @@ protected:
 };
 }
 
-EntityMetaType* Entity::staticMetaType() {
+EntityMetaType* Entity::s_metaType() {
   static EntityMetaTypeConcrete metaType;
   return &metaType;
 }

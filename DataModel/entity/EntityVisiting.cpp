@@ -46,7 +46,7 @@ void Entity::visitStoredMemberSets(Visitor* visitor) {
     visitor->visit(set);
     const EntityMetaType* const base = type->storedBaseType(*set, *m_pSegment);
     if (level == EntityMetaType::maxStoredLevels) throwCorrupt("base of a class");
-    if (base && base != staticMetaType() && !queryMTInterface(base))
+    if (base && base != s_metaType() && !queryMTInterface(base))
       throw Exception(
           formatText(L"%1% has no part for %2%, its base in the stored data. If the class has lost that base, "
                      L"its MigrationHelper has to answer for it.",

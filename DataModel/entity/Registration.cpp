@@ -76,7 +76,7 @@ void registerEntity() {
   static InterfaceRegister entity("Qv::Entity", &Entity::queryInterfaceOrGetInterfaces);
   static TextCommandSubjectAreaEntityChange entityChange;
   static TextCmdEntityChangeThreadTracking threadTracking;
-  Entity::staticMetaType();
+  Entity::s_metaType();
   static InterfaceRegister observer("Qv::IEntityObserver", &IEntityObserver::queryInterfaceOrGetInterfaces);
   static InterfaceRegister otherObserver("Qv::INonTxdEntityObserver",
                                          &INonTxdEntityObserver::queryInterfaceOrGetInterfaces);
@@ -86,7 +86,7 @@ void registerEntity() {
   static TextCmdEntityDump dump;
   static TextCmdEntityDumpReferencingEntities dumpReferencingEntities;
   static InterfaceRegister metaTypeFilter("Qv::MetaTypeFilter", &MetaTypeFilter::queryInterfaceOrGetInterfaces);
-  EntityChangeDetector::staticMetaType();
+  EntityChangeDetector::s_metaType();
   registerUnitTests();
 }
 }

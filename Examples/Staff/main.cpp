@@ -87,7 +87,7 @@ Qv::AssetType* registerTypes() {
                                        "StaffAsset");
   static Qv::AssetType assetType(L"Staff", "StaffAsset", "", "Staff", "StaffDocument", {Qv::SegmentType::eDesign});
   static Qv::SegmentType segmentType(&assetType, Qv::SegmentType::eDesign, /*transacting*/ true);
-  Employee::staticMetaType();  // before any file with employees is opened
+  Employee::s_metaType();  // before any file with employees is opened
   static StaffHandler handler;
   return &assetType;
 }

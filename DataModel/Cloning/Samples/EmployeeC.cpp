@@ -36,7 +36,7 @@ void EmployeeC::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("promotionDates", &m_promotionDates);
   static EmployeeCDMCallback callback;
   callback.performPostClonePaste();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void EmployeeC::graphicsNode(const StrongRef<EmployeeNodeC>& node) {

@@ -27,7 +27,7 @@ WorkerC::WorkerC(Segment* segment, uint64 id) : EmployeeC(segment, id) { initial
 void WorkerC::initializeMemberSet(std::uint32_t, MemberSet*) {
   static WorkerCCallback callback;
   callback.performPostClonePaste();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 // A replay restores the manager's observers by itself.

@@ -181,8 +181,8 @@ void TestCloneEntityAsBaseMetaTypeTest::run() {
   const Document* const document = utils.createDocument("OrvidaAssetType", file.toString(), 1, /*withSample*/ false);
   if (!QV_ASSERT_AS("pDoc", document)) return;
   const StrongRef<ManagerC> manager = ManagerC::make(designOf(document, 0), L"Senior Manager A", {1, 3, 2001}, nullptr);
-  manager->cloneAsMetaType(EmployeeC::staticMetaType());
-  checkClonedAs(manager, EmployeeC::staticMetaType());
-  checkClonedAs(manager, ManagerC::staticMetaType());
+  manager->cloneAsMetaType(EmployeeC::s_metaType());
+  checkClonedAs(manager, EmployeeCMetaType::get());
+  checkClonedAs(manager, ManagerCMetaType::get());
 }
 }

@@ -36,7 +36,7 @@ void Employee::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("promotionDates", &m_promotionDates);
   static EmployeeDMCallback callback;
   callback.performPostSegmentLoad();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void Employee::onPostCreation(DataChange::ETransact transact) {

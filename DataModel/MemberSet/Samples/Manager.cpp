@@ -55,7 +55,7 @@ void Manager::initializeMemberSet(std::uint32_t, MemberSet* set) {
   addImplMember(set, s_groups, &m_pData->groups, m_pData);
 }
 
-MemberSet* Manager::memberSet() const { return staticMetaType()->memberSet(); }
+MemberSet* Manager::memberSet() const { return s_metaType()->memberSet(); }
 
 // Salary and department
 

@@ -9,5 +9,5 @@ MockEntity::MockEntity(Segment* segment) : Entity(segment) { initializeMemberSet
 MockEntity::MockEntity(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
 void MockEntity::initializeMemberSet(std::uint32_t, MemberSet*) {}
-MemberSet* MockEntity::memberSet() const { return staticMetaType()->memberSet(); }
+MemberSet* MockEntity::memberSet() const { return s_metaType()->memberSet(); }
 }

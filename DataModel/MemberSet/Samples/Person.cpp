@@ -58,7 +58,7 @@ void Person::initializeMemberSet(std::uint32_t, MemberSet* set) {
   addPrivatePointer(set, "pPhoneNos", &m_pPhoneNos);
   addPrivatePointer(set, "pDateOfDeath", &m_pDateOfDeath);
   static PersonDMCallback callback;
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void Person::name(const std::wstring& name) {

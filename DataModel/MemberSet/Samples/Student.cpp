@@ -65,7 +65,7 @@ void Student::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("pastPromoted", &m_pastPromoted);
   set->addNewMember("studentInfo", &m_studentInfo);
   static StudentDMCallback callback;
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void Student::onManagerAngry(StrongRef<Manager> manager) { m_theAngryManager = PassiveRef<Entity>(manager); }

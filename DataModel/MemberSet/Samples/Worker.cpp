@@ -30,7 +30,7 @@ void Worker::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("hoursWorked", &m_hoursWorked);
 }
 
-MemberSet* Worker::memberSet() const { return staticMetaType()->memberSet(); }
+MemberSet* Worker::memberSet() const { return s_metaType()->memberSet(); }
 
 void Worker::wageRate(float rate) {
   const EntityChange change(this);

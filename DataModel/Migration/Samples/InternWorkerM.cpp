@@ -26,7 +26,7 @@ InternWorkerM::InternWorkerM(Segment* segment, uint64 id) : InternEmployeeM(segm
 void InternWorkerM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   set->addNewMember("job", &m_job);
   set->addNewMember("experience", &m_experience);
-  if (version == 0) set->base(EmployeeM::staticMetaType()->memberSet());
+  if (version == 0) set->base(EmployeeM::s_metaType()->memberSet());
 }
 
 void InternWorkerM::experience(const std::string& experience) {

@@ -17,7 +17,7 @@ public:
   static StrongRefCreator<ManagerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                          unsigned salary = 0, const std::wstring& department = {},
                                          const StrongRef<ManagerM>& manager = {});
-  static MemberSet* memberSet() { return staticMetaType()->memberSet(); }
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   unsigned stock() const { return m_pData->stock; }
   void stock(unsigned stock);
 

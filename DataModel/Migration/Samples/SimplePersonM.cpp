@@ -27,7 +27,7 @@ SimplePersonM::SimplePersonM(Segment* segment, const std::wstring& name) : Entit
 SimplePersonM::SimplePersonM(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
 void SimplePersonM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
-  if (version == 0) set->base(PersonM::staticMetaType()->memberSet());
+  if (version == 0) set->base(PersonM::s_metaType()->memberSet());
   if (version >= 1) set->addNewMember("name", &m_name);
 }
 

@@ -15,7 +15,7 @@ public:
   // The manager is not kept.
   static StrongRefCreator<WorkerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                         const StrongRef<ManagerM>& manager = {});
-  static MemberSet* memberSet() { return staticMetaType()->memberSet(); }
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   const std::string& experience() const { return m_experience; }
 
 protected:

@@ -97,7 +97,7 @@ private:
 // A member of the version that is in force.
 template <class Member, class Class>
 Member& oldMember(Class* entity, const std::string& id) {
-  return *static_cast<Member*>(Class::staticMetaType()->memberSet()->memberData(id, static_cast<Entity*>(entity)));
+  return *static_cast<Member*>(Class::s_metaType()->memberSet()->memberData(id, static_cast<Entity*>(entity)));
 }
 
 template <class T>
@@ -160,7 +160,7 @@ MigratorNames declaredMigrators(MigratorNames before = {}, const MigratorNames& 
 
 void TestmigrationNewMemberAddedTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{ManagerM::staticMetaType(), 0}, {RaiseM::s_metaType(), 0}});
+  OldFile file(context, {{ManagerM::s_metaType(), 0}, {RaiseM::s_metaType(), 0}});
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   addedAsRoot(WorkerM::make(segment, L"Worker0", DateM(8, 1, 2005), addManager(segment)), "Worker0");
   file.migrate();
@@ -172,7 +172,7 @@ void TestmigrationNewMemberAddedTest::run() {
 
 void TestmigrationMemberDeletedTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{ManagerM::staticMetaType(), 2}});
+  OldFile file(context, {{ManagerM::s_metaType(), 2}});
   setShareAndStock(file.prepare(addManager(context.createNewDoc1(/*binary*/ true))), 1000, 2000);
   file.migrate();
 
@@ -183,7 +183,7 @@ void TestmigrationMemberDeletedTest::run() {
 
 void TestmigrationBaseMemberDeletedTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{ManagerM::staticMetaType(), 2}, {EmployeeM::staticMetaType(), 1}});
+  OldFile file(context, {{ManagerM::s_metaType(), 2}, {EmployeeM::s_metaType(), 1}});
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   ManagerM* const manager = file.prepare(addManager(segment));
   oldMember<StrongRef<EmployeeNodeM>>(manager, "graphicsNode") =
@@ -199,7 +199,7 @@ void TestmigrationBaseMemberDeletedTest::run() {
 
 void TestmigrationMemberTypeChangedTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{WorkerM::staticMetaType(), 1}, {RaiseM::s_metaType(), 2}, {DateM::s_metaType(), 0}});
+  OldFile file(context, {{WorkerM::s_metaType(), 1}, {RaiseM::s_metaType(), 2}, {DateM::s_metaType(), 0}});
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   WorkerM* const worker = addedAsRoot(WorkerM::make(segment, L"Worker1", DateM(8, 1, 2005)), "Worker1");
   oldMember<unsigned short>(file.prepare(worker), "experience") = 5;
@@ -213,8 +213,7 @@ void TestmigrationMemberTypeChangedTest::run() {
 
 void TestmigrationNewBaseMemberAddedTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context,
-               {{WorkerM::staticMetaType(), 0}, {PersonM::staticMetaType(), 0}, {PersonInfoM::s_metaType(), 0}});
+  OldFile file(context, {{WorkerM::s_metaType(), 0}, {PersonM::s_metaType(), 0}, {PersonInfoM::s_metaType(), 0}});
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   ManagerM* const manager = file.prepare(addManager(segment));
   file.prepare(addedAsRoot(WorkerM::make(segment, L"Worker0", DateM(8, 1, 2005), manager), "Worker0"));
@@ -247,7 +246,7 @@ void TestmigrationBaseMemberTypeChangedTest::run() {
 
 void TestmigrationDataMembersMovingToLeafTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{StudentM::staticMetaType(), 1}, {PersonM::staticMetaType(), 1}});
+  OldFile file(context, {{StudentM::s_metaType(), 1}, {PersonM::s_metaType(), 1}});
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
   PersonM* const person = file.prepare(addStudent(context.createNewDoc1(/*binary*/ true)));
   auto& phoneNos = oldMember<std::vector<unsigned>[2]>(person, "parentsPhoneNos");
@@ -275,7 +274,7 @@ void TestmigrationDataMembersMovingToLeafTest::run() {
 
 void TestmigrationDataMembersMovingToParentTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{StudentM::staticMetaType(), 0}, {PersonM::staticMetaType(), 0}});
+  OldFile file(context, {{StudentM::s_metaType(), 0}, {PersonM::s_metaType(), 0}});
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
   oldMember<DateM>(file.prepare(addStudent(context.createNewDoc1(/*binary*/ true))), "birthDay") = DateM(10, 28, 2011);
   file.migrate();
@@ -288,7 +287,7 @@ void TestmigrationDataMembersMovingToParentTest::run() {
 
 void TestmigrationDataMembersMovingToRelativeTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{StudentM::staticMetaType(), 2}, {StudentInfoM::s_metaType(), 1}});
+  OldFile file(context, {{StudentM::s_metaType(), 2}, {StudentInfoM::s_metaType(), 1}});
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
   StudentM* const student = file.prepare(addStudent(context.createNewDoc1(/*binary*/ true)));
   student->studentInfo(seniorStudentInfo());
@@ -310,7 +309,7 @@ void TestmigrationDataMembersMovingToRelativeTest::run() {
 
 void TestsegmentMigrationDataMembersMovingToRelativeTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{StudentM::staticMetaType(), 4}, {StudentInfoM::s_metaType(), 2}});
+  OldFile file(context, {{StudentM::s_metaType(), 4}, {StudentInfoM::s_metaType(), 2}});
   file.oldSchema().changeSegmentTypeVersion(&context.m_designSegmentType, 1);
   StudentM* const student = file.prepare(addStudent(context.createNewDoc1(/*binary*/ true)));
   student->studentInfo(seniorStudentInfo());
@@ -328,7 +327,7 @@ void TestsegmentMigrationDataMembersMovingToRelativeTest::run() {
 
 void TestmigrationReparentByAddNewParentTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{InternWorkerM::staticMetaType(), 0}});
+  OldFile file(context, {{InternWorkerM::s_metaType(), 0}});
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   InternWorkerM* const worker =
       file.prepare(addedAsRoot(InternWorkerM::make(segment, L"Worker1", DateM(8, 1, 2005), 100, L"MFG"), "Worker1"));
@@ -345,11 +344,11 @@ void TestmigrationReparentByAddNewParentTest::run() {
 
 void TestmigrationReparentByRemoveOldParentTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{SimplePersonM::staticMetaType(), 0}, {PersonM::staticMetaType(), 1}});
+  OldFile file(context, {{SimplePersonM::s_metaType(), 0}, {PersonM::s_metaType(), 1}});
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 2);
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   SimplePersonM* const person = file.prepare(addedAsRoot(SimplePersonM::make(segment, L""), "SimplePerson1"));
-  auto* const part = static_cast<PersonM*>(static_cast<Entity*>(person->queryMTInterface(PersonM::staticMetaType())));
+  auto* const part = static_cast<PersonM*>(static_cast<Entity*>(person->queryMTInterface(PersonM::s_metaType())));
   file.prepare(part)->name(L"SimplePerson1");
   auto& ages = oldMember<unsigned short[2]>(part, "parentAges");
   ages[0] = 72;
@@ -368,7 +367,7 @@ namespace {
 // The file has seen no migrator of the application, nor of the given extensions.
 void checkRunsForOldManager(MigrationUnitTestContext& context, const MigratorNames& expected,
                             const std::vector<std::string>& extensions = {}) {
-  OldFile file(context, {{ManagerM::staticMetaType(), 0}});
+  OldFile file(context, {{ManagerM::s_metaType(), 0}});
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
   for (const std::string& module : extensions)
     file.oldSchema().changeAssetTypeVersion(&context.m_assetType, module, 100);
@@ -424,7 +423,7 @@ void TesttestDelayedAssetMigrator::run() {
 
 void TestmigrationEntityAddedIntoAssetMigratorTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{ManagerM::staticMetaType(), 3}});
+  OldFile file(context, {{ManagerM::s_metaType(), 3}});
   file.prepare(addManager(context.createNewDoc1(/*binary*/ true)));
   file.migrate();
   checkRunsAfterHandOver();
@@ -456,7 +455,7 @@ void TestmigrationDocumentMigratorTest::run() {
     file.endOldSchema();
     context.reopenNewDoc2();
   };
-  const OldVersions versions{{ManagerM::staticMetaType(), 2}};
+  const OldVersions versions{{ManagerM::s_metaType(), 2}};
   {
     OldFile file(context, versions);
     migrate(file, {{"Application", 1}});
@@ -487,7 +486,7 @@ public:
   const std::wstring& path(unsigned i) const { return m_files[i].toString(); }
 
   void writeOld(MigrationUnitTestContext& context) {
-    OldFile file(context, {{ManagerM::staticMetaType(), 2}});
+    OldFile file(context, {{ManagerM::s_metaType(), 2}});
     file.oldSchema().changeDocumentTypeVersion(&context.m_docType, 1);
     for (const unsigned i : {0, 1, 2}) {
       documents[i] = m_utils.createServerDocument("DummyAssetType", path(i), 1, /*withSample*/ true);
@@ -616,7 +615,7 @@ void checkRefused(const MigrationUnitTestContext& context, const std::string& co
 
 void TestmigrationDisallowSchemaMigrationTest::run() {
   MigrationUnitTestContext context(this);
-  const OldVersions versions{{SimpleStudentM::staticMetaType(), 0}};
+  const OldVersions versions{{SimpleStudentM::s_metaType(), 0}};
   OldFile file(context, versions);
   addedAsRoot(SimpleStudentM::make(context.createNewDoc1(/*binary*/ true), L"SimpleStudent0", 1, 11, 11.0f),
               "SimpleStudent0");
@@ -639,7 +638,7 @@ void TestmigrationOpenNewVersionTest::run() {
   file.save(context.m_pNewDoc1);
   context.closeNewDoc1();
 
-  file.oldSchema().changeMetaTypeVersion(StudentM::staticMetaType(), 2);
+  file.oldSchema().changeMetaTypeVersion(StudentM::s_metaType(), 2);
   checkRefused(context, "Forward compatibility is not supported:");
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
   checkRefused(context, "Forward compatibility is not supported:");
@@ -650,7 +649,7 @@ void TestmigrationOpenOldVersionInXMLTest::run() {
     MigrationUnitTestContext context(this);
     OldFile file(context, {});
     if (isClassOlder)
-      file.oldSchema().changeMetaTypeVersion(StudentM::staticMetaType(), 2);
+      file.oldSchema().changeMetaTypeVersion(StudentM::s_metaType(), 2);
     else
       file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
     file.prepare(addStudent(context.createNewDoc1(/*binary*/ false)));

@@ -71,7 +71,7 @@ void TestentityEventsUnitTest::run() {
   Segment* const segment = finder.primarySegment();
   EntityEventSource* const source = segment->entityEventSource();
   WorkerObserver* const workerObserver = WorkerObserver::get();
-  source->subscribe(workerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
+  source->subscribe(workerObserver, MetaTypeFilter::make(Worker::s_metaType()));
 
   StrongRef<Manager> manager = makeManager(segment, L"Manager", "123");
   QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
@@ -88,7 +88,7 @@ void TestentityEventsUnitTest::run() {
   manager = nullptr;
   QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
 
-  source->unsubscribe(workerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
+  source->unsubscribe(workerObserver, MetaTypeFilter::make(Worker::s_metaType()));
   worker = makeWorker(segment);
   QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
   worker->age(36);

@@ -74,7 +74,7 @@ void Note::initializeMemberSet(std::uint32_t, MemberSet* set) {
   static Callback callback;
   callback.performPreSegmentSave();
   callback.performPostSegmentLoad();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 void Note::prepare(IBlobFolder* folder) {

@@ -53,7 +53,7 @@ void Referrer::initializeMemberSet(std::uint32_t, MemberSet* set) {
   static Callback callback;
   callback.performPreCloneCopy();
   callback.performPostClonePaste();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 class Cloning : public DocumentsTest {
@@ -294,14 +294,14 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
     explicit Upgrading(Asset* asset) : AssetAdapter(asset) {}
     void onSavePreview() override {}
     bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
-    EntityMetaType* onUpgradeMetaType(EntityMetaType*) override { return ManagerC::staticMetaType(); }
+    EntityMetaType* onUpgradeMetaType(EntityMetaType*) override { return ManagerC::s_metaType(); }
   };
   new Upgrading(m_pInto);
   const StrongRef<WorkerC> worker = WorkerC::make(design(m_pFrom), L"Ann", {1, 2, 2003}, nullptr);
-  worker->cloneAsMetaType(EmployeeC::staticMetaType());
+  worker->cloneAsMetaType(EmployeeC::s_metaType());
   {
     Alerts alerts;
-    worker->cloneAsMetaType(PersonC::staticMetaType());  // abstract
+    worker->cloneAsMetaType(PersonC::s_metaType());  // abstract
     EXPECT_EQ(alerts.take().size(), 1u);
   }
   ASSERT_TRUE(m_pManager->copy({worker}, m_context) && paste({{design(m_pFrom), design(m_pInto)}}));

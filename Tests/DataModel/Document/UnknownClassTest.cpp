@@ -156,7 +156,7 @@ TEST_P(UnknownClassTest, NoSaveChangesTheirAsset) {
 
 // Its author has forgotten to raise the version.
 TEST_P(UnknownClassTest, AClassThatDoesNotFitItsDataIsNamed) {
-  Wider::staticMetaType();
+  Wider::s_metaType();
   makeFile("UnknownClassTest.Wider");
   const Alerts alerts;
   Status status;
@@ -168,7 +168,7 @@ TEST_P(UnknownClassTest, AClassThatDoesNotFitItsDataIsNamed) {
 TEST_P(UnknownClassTest, TheirAddInIsLoadedFirst) {
   static Object object;
   static AddIn addIn({.identifier = "UnknownClassTest"}, [](Status&) -> Object* {
-    Late::staticMetaType();
+    Late::s_metaType();
     return &object;
   });
   if (!AddInMgr::get()->addIn(addIn.identifier())) AddInMgr::get()->registerAddIn(&addIn);

@@ -170,7 +170,7 @@ protected:
   // A hundred gauges with their spares, enough for several threads.
   void writeOldGauges() {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    old.changeMetaTypeVersion(Gauge::s_metaType(), 0);
     writeFile([](Segment* segment) {
       for (int i = 0; i < 100; ++i) {
         const StrongRef<Gauge> gauge = Gauge::make(segment);
@@ -662,7 +662,7 @@ TEST_F(MigrationTest, TheCommandThatLoadsASegmentRefusesAnOldFile) {
   };
   {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    old.changeMetaTypeVersion(Gauge::s_metaType(), 0);
     writeFile([&](Segment* segment) {
       if (segment->asset()->name() == L"Second") return;
       const StrongRef<Gauge> gauge = Gauge::make(segment);
@@ -766,7 +766,7 @@ TEST_F(MigrationTest, ValuesAreConvertedWhereverTheyLie) {
 TEST_F(MigrationTest, TheHookAfterALoadFindsValuesWhereTheConversionHasPutThem) {
   {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    old.changeMetaTypeVersion(Gauge::s_metaType(), 0);
     writeFile([](Segment* segment) {
       const StrongRef<Gauge> gauge = Gauge::make(segment);
       gauge->migrationHelper()->dates.resize(2);
@@ -795,7 +795,7 @@ public:
 TEST_F(MigrationTest, AMigratorGetsOnlyValuesThatAreStillThere) {
   {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    old.changeMetaTypeVersion(Gauge::s_metaType(), 0);
     old.changeMetaTypeVersion(RaiseM::s_metaType(), 3);
     writeFile([](Segment* segment) {
       const auto raiseOf = [](double wage) {
@@ -836,13 +836,13 @@ private:
 QV_IMPLEMENT_ENTITY_CLASS(Orphan, Entity, "", "5B0C7D1E-93A4-4F1B-8D26-7E0A4C5F9B38", 1)
 
 void Orphan::initializeMemberSet(std::uint32_t version, MemberSet* set) {
-  if (version == 0) set->base(EmployeeM::staticMetaType()->memberSet());
+  if (version == 0) set->base(EmployeeM::s_metaType()->memberSet());
 }
 
 TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
   {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(InternWorkerM::staticMetaType(), 0);
+    old.changeMetaTypeVersion(InternWorkerM::s_metaType(), 0);
     old.changeMetaTypeVersion(StudentInfoM::s_metaType(), 1);
     writeFile([](Segment* segment) {
       segment->addRoot(InternWorkerM::make(segment, L"Ann", DateM(1, 2, 2003), 4, L"Mason"), "worker");
@@ -851,20 +851,20 @@ TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
   }
   const std::string good = bytes();
   const auto idOf = [](const MetaType* type) { return type->identifier()->name(); };
-  const std::string worker = idOf(InternWorkerM::staticMetaType()), info = idOf(StudentInfoM::s_metaType());
+  const std::string worker = idOf(InternWorkerM::s_metaType()), info = idOf(StudentInfoM::s_metaType());
   const struct {
     std::string type, base;
     bool opens;
   } cases[] = {
-      {worker, idOf(StudentM::staticMetaType()), false},
+      {worker, idOf(StudentM::s_metaType()), false},
       {worker, worker, false},
-      {worker, idOf(PersonM::staticMetaType()), false},  // a part, but not the one whose members follow
+      {worker, idOf(PersonM::s_metaType()), false},  // a part, but not the one whose members follow
       {worker, info, false},
       {info, idOf(RaiseM::s_metaType()), false},
       {info, info, false},
       {info, worker, false},
       {worker, "00000000-0000-0000-0000-00000000DEAD", true},  // its members are passed over
-      {worker, idOf(EmployeeM::staticMetaType()), true},       // no lie before has spoilt the truth
+      {worker, idOf(EmployeeM::s_metaType()), true},           // no lie before has spoilt the truth
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.type + " from " + one.base);
@@ -879,7 +879,7 @@ TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
   }
   std::ofstream(ToHString(path()), std::ios::binary) << good;
   patch(L"MetaStream.dat",
-        [&](std::string& bytes) { bytes.replace(bytes.find(worker), worker.size(), idOf(Orphan::staticMetaType())); });
+        [&](std::string& bytes) { bytes.replace(bytes.find(worker), worker.size(), idOf(Orphan::s_metaType())); });
   Status status;
   load(status);
   EXPECT_NE(status.toString().find(L"OrphanMetaType has no part for EmployeeMMetaType"), std::wstring::npos);
@@ -892,14 +892,13 @@ TEST_F(MigrationTest, EachByteOfOldRecordsMayBeWrong) {
   {
     MigrationDebugHelper old;
     for (MetaType* const type : std::initializer_list<MetaType*>{
-             SimplePersonM::staticMetaType(), PersonM::staticMetaType(), EmployeeM::staticMetaType(),
-             StudentM::staticMetaType(), SimpleWorkerM::staticMetaType(), StudentInfoM::s_metaType(),
-             RaiseM::s_metaType(), DateM::s_metaType()})
+             SimplePersonM::s_metaType(), PersonM::s_metaType(), EmployeeM::s_metaType(), StudentM::s_metaType(),
+             SimpleWorkerM::s_metaType(), StudentInfoM::s_metaType(), RaiseM::s_metaType(), DateM::s_metaType()})
       old.changeMetaTypeVersion(type, 0);
     writeFile([](Segment* segment) {
       const StrongRef<Entity> entities[] = {SimplePersonM::make(segment, L""),
                                             StudentM::make(segment, L"Bob", 1, 2, 3, 4, 5, 6, 7, 8, 9, 10),
-                                            SimpleWorkerM::staticMetaType()->create(segment)};
+                                            SimpleWorkerM::s_metaType()->create(segment)};
       for (const StrongRef<Entity>& entity : entities) {
         entity->doInitializeMigrationHelpers();
         entity->markMigrating();

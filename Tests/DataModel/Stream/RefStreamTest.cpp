@@ -347,7 +347,7 @@ TEST_F(RefStreamTest, DamagedReferences) {
       segment->entities(entities);
       for (const StrongRef<Holder> holder : entities) {
         if (!holder) continue;
-        EXPECT_TRUE(!holder->node || holder->node->metaType() == Node::staticMetaType());
+        EXPECT_TRUE(!holder->node || holder->node->metaType() == Node::s_metaType());
         holder->strongs.clear();  // the holder may own itself now
       }
       write(byte);

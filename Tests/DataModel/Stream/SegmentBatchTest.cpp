@@ -80,7 +80,7 @@ void Stamp::initializeMemberSet(std::uint32_t, MemberSet* set) {
     }
   } raiser;
   raiser.performPreSegmentSave();
-  staticMetaType()->dataModelCallback(&raiser);
+  s_metaType()->dataModelCallback(&raiser);
 }
 
 class SegmentBatchTest : public DocumentsTest {

@@ -135,7 +135,7 @@ TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
   }
   ASSERT_TRUE(save().isOk());
   std::string meta = bytes(L"MetaStream.dat");
-  const std::string known = EntityTests::Node::staticMetaType()->identifier()->name();
+  const std::string known = EntityTests::Node::s_metaTypeId()->name();
   meta.replace(meta.find(known), known.size(), std::string(known.size(), '?'));
   bytes(L"MetaStream.dat", meta);
   for (const bool multiThreaded : {false, true}) {

@@ -32,7 +32,7 @@ QV_IMPLEMENT_ENTITY_CLASS(Impatient, Entity, "", "Shapes.Impatient", 0)
 
 void Impatient::initializeMemberSet(std::uint32_t, MemberSet*) {
   static Hooks hooks;
-  staticMetaType()->dataModelCallback(&hooks);
+  s_metaType()->dataModelCallback(&hooks);
 }
 
 namespace {

@@ -195,7 +195,7 @@ TEST_F(JsonMembersTest, SharedEntitiesAreWrittenOnce) {
 }
 
 TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
-  JsonDerived::staticMetaType();
+  JsonDerived::s_metaType();
   const StrongRef<JsonDerived> entity = EntityTextCommands::createStandaloneEntity(
       LR"({"interfaceId": "Qv::JsonDerived", "size1": 5})", segment, nullptr);
   ASSERT_TRUE(entity);

@@ -216,7 +216,7 @@ private:
 AssemblyHistoryTest::AssemblyHistoryTest() {
   {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(StudentM::staticMetaType(), 2);
+    old.changeMetaTypeVersion(StudentM::s_metaType(), 2);
     Open file;
     file.document = create();
     for (const unsigned asset : {0, 1}) {

@@ -71,7 +71,7 @@ void Mesh::initializeMemberSet(std::uint32_t, MemberSet* set) {
   static Callback callback;
   callback.performPreSegmentSave();
   callback.performPostSegmentLoad();
-  staticMetaType()->dataModelCallback(&callback);
+  s_metaType()->dataModelCallback(&callback);
 }
 
 // Other bytes get another part.

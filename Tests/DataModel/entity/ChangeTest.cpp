@@ -140,7 +140,7 @@ TEST_F(ChangeTest, AnEntityOutlivesItsChange) {
 TEST_F(ChangeTest, EventsComeBeforeObservers) {
   EventLog events(log);
   EntityEventSource* const source = segment->entityEventSource();
-  source->subscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
+  source->subscribe(&events, MetaTypeFilter::make(Entity::s_metaType()));
   StrongRef<Node> node = Node::make(segment);
   Listener listener(log, "a");
   node->subscribe(&listener);
@@ -148,7 +148,7 @@ TEST_F(ChangeTest, EventsComeBeforeObservers) {
   node = nullptr;
   EXPECT_EQ(log.take(),
             "event created; event pre All; a pre All; event post All; a post All; event deleted; a deleted; ");
-  source->unsubscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
+  source->unsubscribe(&events, MetaTypeFilter::make(Entity::s_metaType()));
   Node::make(segment);
   EXPECT_EQ(log.take(), "");
 }

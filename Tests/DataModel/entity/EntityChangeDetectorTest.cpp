@@ -199,7 +199,7 @@ TEST_F(EntityChangeDetectorTest, KeepsASourceThatIsNotLoaded) {
 TEST_F(EntityChangeDetectorTest, ReadsVersion0) {
   {
     MigrationDebugHelper old;
-    old.changeMetaTypeVersion(Detector::staticMetaType(), 0);
+    old.changeMetaTypeVersion(Detector::s_metaType(), 0);
     detector()->doInitializeMigrationHelpers();
     detector()->migrationHelper()->trackerEntities = {{{node("a"), node("b")}, {3, false}}};
     saveAndClose();

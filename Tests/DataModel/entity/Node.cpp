@@ -17,7 +17,7 @@ void Hooked::initializeMemberSet(std::uint32_t, MemberSet*) {
   static struct Saving : DataModelCallback {
     void onPreSave(Entity*, IWriteStreamBase*, Context) override { tell("preSave"); }
   } saving;
-  staticMetaType()->dataModelCallback(&saving);
+  s_metaType()->dataModelCallback(&saving);
 }
 
 QV_IMPLEMENT_INTERFACE(Watcher, "EntityTests::Watcher", Node, IEntityObserver)

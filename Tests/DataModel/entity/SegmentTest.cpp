@@ -98,7 +98,7 @@ TEST_F(SegmentTest, ReferencesSurviveTheEndOfTheirSegment) {
 }
 
 TEST_F(SegmentTest, IdsOfEveryKindAreFound) {
-  EntityMetaType* const metaType = Node::staticMetaType();
+  EntityMetaType* const metaType = Node::s_metaType();
   std::vector<StrongRef<Entity>> entities;
   const uint64 ids[] = {0, 255, 256, 70000, 1ull << 31, 1ull << 40, (1ull << 63) + 5};
   for (const uint64 id : ids) entities.push_back(metaType->create(segment, id));
