@@ -145,6 +145,12 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
   }
   if (recovered.size() != copies.size()) m_pPlan.reset();  // the others may be wanted again
   for (const auto& [document, record] : recovered) settle(document, *record, status);
+  std::erase_if(recovered,
+                [](const auto& one) { return !DocumentMgr::get()->isValid(one.first, /*acceptOpening*/ false); });
+  // The copies of an assembly and its parts lead to each other. So all are made anew when a document has another path.
+  const auto hasMoved = [](const auto& one) { return one.first->path() != one.second->oriSourceFile(); };
+  if (std::ranges::any_of(recovered, hasMoved))
+    for (const auto& [document, record] : recovered) document->impl()->markNeedsAutoSave();
   return DocumentMgr::get()->isValid(result, /*acceptOpening*/ false) ? result : nullptr;
 }
 }

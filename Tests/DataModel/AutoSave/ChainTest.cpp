@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/DocumentReferences.h"
@@ -427,9 +428,14 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   make("top", {"sub"});
   Document* top = open("top");
   change(editInContext("bolt", editInContext("sub", top)), L"bolt2");
+  XRefContext colleague(1);  // who takes the folder after the first crash
   for (int crashes = 0; crashes < 2; ++crashes) {
-    backUp(partOf(partOf(top)));
-    top = recover(crash());
+    for (Document* const document : {partOf(partOf(top)), partOf(top), top})
+      if (document->needsAutoSave()) backUp(document);
+    const AutoSavedFileInfo record = crash();
+    Status status;
+    ASSERT_EQ(colleague.placeCopy(path("bolt"), path("bolt"), status), path("_XRef_/1/bolt"));
+    top = recover(record);
     EXPECT_EQ(tree(top), "top(sub(bolt2))");
     EXPECT_EQ(DocumentMgr::get()->documents(), 3u);
     EXPECT_EQ(partOf(partOf(top))->contextDocumentForRWOpen(), top);
