@@ -1,14 +1,13 @@
 #pragma once
 // A new folder that goes with all it holds.
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <unistd.h>
 
 class TemporaryFolder {
 public:
-  // In memory where there is such a folder: flushing a busy disk can take minutes.
-  TemporaryFolder()
-      : TemporaryFolder(::access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path()) {}
+  TemporaryFolder() : TemporaryFolder(place()) {}
   explicit TemporaryFolder(const std::filesystem::path& parent) {
     std::string pattern = (parent / "qvtests-XXXXXX").string();
     m_path = ::mkdtemp(pattern.data());
@@ -21,6 +20,13 @@ public:
   long files() const { return std::distance(std::filesystem::directory_iterator(m_path), {}); }
 
 private:
+  // In memory where there is such a folder: flushing a busy disk can take minutes. All others lie in the first one of
+  // main(), and go with it, also those of programs that a test starts and kills.
+  static std::filesystem::path place() {
+    if (const char* const first = std::getenv("QV_TEMPORARY_FOLDERS")) return first;
+    return ::access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path();
+  }
+
   std::filesystem::path m_path;
 };
 

@@ -12,7 +12,8 @@ int main(int argc, char** argv) {
   std::filesystem::current_path(QV_TESTS_FOLDER);  // some tests read files there
   // Neither the tests nor the programs that they start write into the user's folders. Tests of backups switch them on.
   const TemporaryFolder userData;
-  ::setenv("XDG_DATA_HOME", userData.path().c_str(), /*overwrite*/ 1);
+  for (const char* const name : {"XDG_DATA_HOME", "QV_TEMPORARY_FOLDERS"})
+    ::setenv(name, userData.path().c_str(), /*overwrite*/ 1);
   Qv::AutoSaveController::setDisabledInServiceContext(true);
   std::mutex mutex;
   std::string unexpected;  // is told again at the end: a random test prints a long list of its steps after an alert

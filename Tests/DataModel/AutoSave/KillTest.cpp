@@ -155,8 +155,6 @@ protected:
 };
 
 void KilledWorker::begin() {
-  fs::remove_all(setting("XDG_DATA_HOME"));  // nobody will do it at the end
-  fs::remove_all(folder());
   fs::create_directories(m_place);
   createDraft()->close();  // registers the classes
   std::ofstream(m_place / "processes", std::ios::app) << OS::platformProcessId() << std::endl;
@@ -360,7 +358,6 @@ TEST_F(KilledWorker, DISABLED_Works) {
 
 // An application may also end by exit(), without a word to the controller.
 TEST_F(KilledWorker, DISABLED_ExitsWhileABackupReads) {
-  fs::remove_all(folder());
   AutoSaveController::setDisabledInServiceContext(false);
   controller().restTime(0ms);
   // exit() destroys the class of the entities first, then this, and calls the controller only after that.
@@ -373,7 +370,6 @@ TEST_F(KilledWorker, DISABLED_ExitsWhileABackupReads) {
   document->asset(0u)->markDirty(/*newRevision*/ true);
   controller().wakeUp();
   while (!AutoSaveGate::isAnythingLent()) DelayedEventMgr::get()->fireEvents();
-  fs::remove_all(setting("XDG_DATA_HOME"));
   std::exit(0);
 }
 

@@ -146,8 +146,6 @@ void Session::makeFiles() {
 }
 
 void Session::begin() {
-  fs::remove_all(setting("XDG_DATA_HOME"));  // nobody will do it at the end
-  fs::remove_all(folder());
   Document* const registersClasses = createDocument();
   fill(registersClasses);
   registersClasses->close();
