@@ -44,7 +44,8 @@ protected:
   // The library asks these:
   //   onAssetDirtyFirstTime       before a clean asset gets dirty; eCancel stops a request, but no Asset::markDirty()
   //   onEditingReadOnlyDocuments  before a request or a new asset changes a document whose file is read-only
-  //   onSavingReadOnlyFiles       at a save, to make the files writable
+  //   onSavingReadOnlyFiles       at a save, to make the files writable: those of all changed documents below it, too,
+  //                               and that of an assembly in whose context a part was edited
   //   onSavingFirstTime           at a save, to give new documents their paths
   //   onSavingMigratedFiles       at a save that converts files of an older version for good
   // The application asks the others, through the functions above. So Document::close() drops unsaved changes without a

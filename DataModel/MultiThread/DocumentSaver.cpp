@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <boost/filesystem/path.hpp>
+#include <list>
 
 namespace Qv {
 namespace {
@@ -83,7 +84,7 @@ bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::sha
 }
 
 DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, bool inBackground, bool saveAsLatest)
-    : m_rootDocs(rootDocs), m_bSaveAsLatest(saveAsLatest), m_bInBackground(inBackground) {
+    : m_rootDocs(rootDocs), m_bSaveAs(false), m_bSaveAsLatest(saveAsLatest), m_bInBackground(inBackground) {
   makeSaveContexts();
 }
 
@@ -96,7 +97,7 @@ void DocumentSaver::saveAs(Document* root, const std::wstring& path, Status& sta
 
 DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::vector<std::wstring>& docPaths,
                              bool inBackground)
-    : m_rootDocs(rootDocs), m_bSaveAsLatest(false), m_bInBackground(inBackground) {
+    : m_rootDocs(rootDocs), m_bSaveAs(true), m_bSaveAsLatest(false), m_bInBackground(inBackground) {
   const AutoSaveDisabler noAutoSave(nullptr);
   bool areValid = QV_CHECK(rootDocs.size() == docPaths.size());
   for (std::size_t i = 0; areValid && i < rootDocs.size(); ++i) areValid = moveTo(rootDocs[i], docPaths[i]);
@@ -106,8 +107,6 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
     return;
   }
   makeSaveContexts();
-  for (std::size_t i = 0; i < m_documents.size(); ++i)  // referenced documents are saved in place
-    m_saveContexts[i]->isSaveAs(std::find(rootDocs.begin(), rootDocs.end(), m_documents[i]) != rootDocs.end());
 }
 
 bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path) {
@@ -150,7 +149,11 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
 void DocumentSaver::makeSaveContexts() {
   _collectSavableDocuments();
   m_statuses.resize(m_documents.size());
-  for (const auto& context : m_saveContexts) context->saveWithReference(m_documents.size() > m_rootDocs.size());
+  for (std::size_t i = 0; i < m_documents.size(); ++i) {
+    const bool isRoot = std::ranges::find(m_rootDocs, m_documents[i]) != m_rootDocs.end();
+    m_saveContexts[i]->isSaveAs(m_bSaveAs && isRoot);  // referenced documents are saved in place
+    m_saveContexts[i]->saveWithReference(m_documents.size() > m_rootDocs.size());
+  }
 }
 
 DocumentSaver::~DocumentSaver() = default;
@@ -183,6 +186,8 @@ void DocumentSaver::_collectSavableDocuments() {
     if (Occupation::isWithOtherThread(root)) continue;
     Utility::SaveReasons unsavable;
     const std::vector<Document*> savable = savableDocuments(root, unsavable, m_bSaveAsLatest);
+    for (const auto& [document, reason] : unsavable)
+      if (reason == UnsavableReason::eReadOnly) addProtected(document);
     const auto refused = std::ranges::find(unsavable, root, &Utility::SaveReasons::value_type::first);
     const bool isRefused = refused != unsavable.end();
     if (isRefused && (refused->second != UnsavableReason::eReadOnly || !root->isReadOnlyOnDisk())) continue;
@@ -190,6 +195,12 @@ void DocumentSaver::_collectSavableDocuments() {
     if (isRefused) add(root, /*isRoot*/ true);  // the application may make its file writable
     checkNewOnesOfOtherThreads(root);
   }
+}
+
+// What is edited in the context of an assembly can only be saved when the assembly can.
+void DocumentSaver::addProtected(const Document* document) {
+  for (auto* file = const_cast<Document*>(document); file; file = file->contextDocumentForRWOpen())
+    if (file->isReadOnlyOnDisk()) m_protected.insert(file);
 }
 
 // Their changes can't be read now, and there is no file yet that the root could reference.
@@ -222,26 +233,41 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
 
 // The application's say. It may change anything while it is asked.
 
-bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
+bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) {
   if (!isWritable(status)) return false;
   const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
   return IDocMgmtHandler::notifySavingFirstTime(documents) != IDocMgmtHandler::eCancel && isReady(status);
 }
 
-bool DocumentSaver::isWritable(Status& status) const {
-  const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
+bool DocumentSaver::isWritable(Status& status) {
+  IDocMgmtHandler::Documents documents = m_protected;
+  documents.insert(m_documents.begin(), m_documents.end());
+  std::list<DocumentImpl::Busy> busy;  // No save context keeps the application from closing these.
+  for (const Document* const document : m_rootDocs) busy.emplace_back(document->impl());
+  for (const Document* const document : m_protected) busy.emplace_back(document->impl());
   const auto isReadOnly = [](Document* document) {
     if (document->isOnDisk()) document->updateReadOnlyFlag();
     return document->isOnDisk() && document->isReadOnlyOnDisk();
   };
   for (int asked = 0; std::ranges::any_of(documents, isReadOnly); ++asked) {
+    const bool isToBeReplaced = std::ranges::any_of(m_documents, isReadOnly);
     if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
+    if (!isToBeReplaced) break;  // What can be saved is saved, and the status names the rest.
     status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
                                                       "Document save was canceled. File was not writable."),
                       "docSaveCanceledFileReadOnly");
     return false;
   }
-  return true;
+  return m_protected.empty() || collectAgain(status);
+}
+
+bool DocumentSaver::collectAgain(Status& status) {
+  const auto former = std::exchange(m_saveContexts, {});  // They hold their documents until the new ones do.
+  m_documents.clear();
+  m_unsavable.clear();
+  makeSaveContexts();
+  status += m_unsavable;
+  return !m_unsavable.isError();
 }
 
 // Whether all that is to be written anew is in memory, and may be converted. Only what is loaded tells whether it is of

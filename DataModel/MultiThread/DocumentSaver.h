@@ -36,8 +36,10 @@ private:
   void _collectSavableDocuments();
   void add(Document*, bool isRoot);
   void checkNewOnesOfOtherThreads(const Document* root);
-  bool _notifyDocMgmtHandlers(Status&) const;
-  bool isWritable(Status&) const;
+  void addProtected(const Document*);
+  bool _notifyDocMgmtHandlers(Status&);
+  bool isWritable(Status&);
+  bool collectAgain(Status&);
   bool isReady(Status&) const;
   void initializeDirtyAssets(Status&) const;
   std::set<Document*> migratedDocuments() const;
@@ -49,10 +51,12 @@ private:
 
   const std::vector<Document*> m_rootDocs;
   std::vector<Document*> m_documents;  // referenced ones before those that reference them
+  std::set<Document*> m_protected;     // whose read-only files keep them or others out of m_documents
   std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
   Status m_unsavable;  // why nothing can be written, or an asset of a root not anew
   bool m_bSaved = false;
+  const bool m_bSaveAs;
   const bool m_bSaveAsLatest;
   const bool m_bInBackground;
 };

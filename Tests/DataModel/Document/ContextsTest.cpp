@@ -1,5 +1,6 @@
 // Referenced documents that are edited in the context of an assembly.
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -121,6 +122,57 @@ TEST_P(Contexts, PartIsNotSavedInTheContextOfAWriteProtectedAssembly) {
   m_status.clear();
   std::filesystem::permissions(file("top"), std::filesystem::perms::owner_all);
   EXPECT_TRUE(top->save(m_status, {}) && !part->isDirty(false)) << ToHString(m_status.toString());
+}
+
+TEST_P(Contexts, ApplicationMayMakeTheFileOfAnAssemblyWritable) {
+  struct Handler : IDocMgmtHandler {
+    EDocMgmtOpCode onSavingReadOnlyFiles(const Documents& documents) override {
+      const Alerts refusals;
+      for (Document* const document : documents) {
+        EXPECT_FALSE(document->close());
+        if (answer == eProceed && document != locked)
+          std::filesystem::permissions(document->path(), std::filesystem::perms::owner_all);
+      }
+      asked += namesOf(documents);
+      return answer;
+    }
+    EDocMgmtOpCode answer;
+    Document* locked = nullptr;
+    std::string asked;
+  } handler;
+  for (const char* const name : {"part", "other"}) make(name);
+  make("top", {"part"});
+  make("locked", {"other"});
+  Document *const top = open("top"), *const part = edit("part", top), *const other = open("other");
+  const std::function<void()> saves[] = {[&] { top->save(m_status, {}); }, [&] { part->save(m_status, {}); },
+                                         [&] {
+                                           m_pMgr->save({other, top}, m_status);
+                                         }};
+  for (const auto& save : saves)
+    for (const auto answer : {IDocMgmtHandler::eProceed, IDocMgmtHandler::eCancel}) {
+      for (Document* const document : {part, other}) document->asset(0u)->markDirty(/*newRevision*/ true);
+      std::filesystem::permissions(file("top"), std::filesystem::perms::owner_read);
+      top->updateReadOnlyFlag();
+      handler.answer = answer;
+      handler.asked.clear();
+      m_status.clear();
+      save();
+      EXPECT_EQ(handler.asked, "top");
+      EXPECT_EQ(part->isDirty(false), answer == IDocMgmtHandler::eCancel);
+      EXPECT_EQ(m_status.toString().find(L"part") != std::wstring::npos, part->isDirty(false));
+    }
+  EXPECT_FALSE(other->isDirty(false));
+
+  handler.answer = IDocMgmtHandler::eProceed;
+  handler.locked = open("locked");
+  Document* const kept = edit("other", handler.locked);
+  for (Document* const document : {part, kept}) document->asset(0u)->markDirty(/*newRevision*/ true);
+  for (Document* const document : {top, handler.locked}) {
+    std::filesystem::permissions(document->path(), std::filesystem::perms::owner_read);
+    document->updateReadOnlyFlag();
+  }
+  m_pMgr->save({top, handler.locked}, m_status);
+  EXPECT_TRUE(!part->isDirty(false) && kept->isDirty(false));
 }
 
 // Meanwhile the user "root" can't write into a folder either that is write-protected.
