@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/Impl/Ownership.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Application.h"
@@ -49,11 +50,24 @@ bool owns(const Asset* asset, OwnedDocuments& owned) {
   return mgr ? owned.add(mgr) : OS::platformIsUIThread();
 }
 
+// With the mutex: nobody closes the asset before its entities are released.
 void releaseLeftEntitiesLater(Asset* asset) {
-  Application::get()->tasks().add(LambdaTask::make("Release entities that workers have left", [asset] {
-    LockedStrongRefBase::releaseLeftEntities(asset);
-    return true;
-  }));
+  const auto addTask = [asset] {
+    Application::get()->tasks().add(LambdaTask::make("Release entities that workers have left", [asset] {
+      LockedStrongRefBase::releaseLeftEntities(asset);
+      return true;
+    }));
+  };
+  if (const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr)
+    mgr->impl()->ownership()->whenBack(addTask);
+  else
+    addTask();
+}
+
+// With the mutex, too. One task releases all that have been left by then.
+void leaveToOwner(AssetLockInfo& info, Asset* asset, StrongRef<Entity> last) {
+  info.left.push_back(std::move(last));
+  if (info.left.size() == 1) releaseLeftEntitiesLater(asset);
 }
 }
 
@@ -91,16 +105,12 @@ void LockedStrongRefBase::unlock() {
   if (!entity->decRefUnlessLast()) last = StrongRefCreator<Entity>(entity);
   if (last && owns(asset, owned)) last.reset();
 
-  const bool isLeft = last.isNotNull();
   AssetLocks& locks = AssetLocks::get();
-  {
-    const std::lock_guard guard(locks.mutex);
-    AssetLockInfo& info = locks.infos[asset];
-    if (isLeft) info.left.push_back(std::move(last));
-    if (--info.count == 0 && info.waiters != 0) locks.unlocked.notify_all();
-    locks.dropIfUnused(asset);
-  }
-  if (isLeft) releaseLeftEntitiesLater(asset);
+  const std::lock_guard guard(locks.mutex);
+  AssetLockInfo& info = locks.infos[asset];
+  if (last) leaveToOwner(info, asset, std::move(last));
+  if (--info.count == 0 && info.waiters != 0) locks.unlocked.notify_all();
+  locks.dropIfUnused(asset);
 }
 
 // A task may come after the asset has closed. Nothing is left of it then, so it is not looked into.
@@ -110,26 +120,17 @@ void LockedStrongRefBase::releaseLeftEntities(Asset* asset) {
   AssetLocks& locks = AssetLocks::get();
   const std::lock_guard guard(locks.mutex);
   const auto found = locks.infos.find(asset);
-  if (found == locks.infos.end() || found->second.left.empty() || !owns(asset, owned)) return;
+  if (found == locks.infos.end() || found->second.left.empty()) return;
+  if (!owns(asset, owned)) return releaseLeftEntitiesLater(asset);
   left.swap(found->second.left);
   locks.dropIfUnused(asset);
 }
 
 void LockedStrongRefBase::leave(const StrongRef<Entity>& last) {
   Asset* const asset = last->asset();
-  {
-    AssetLocks& locks = AssetLocks::get();
-    const std::lock_guard guard(locks.mutex);
-    locks.infos[asset].left.push_back(last);
-  }
-  releaseLeftEntitiesLater(asset);
-}
-
-void LockedStrongRefBase::releaseAllLeftEntities() {
   AssetLocks& locks = AssetLocks::get();
   const std::lock_guard guard(locks.mutex);
-  for (const auto& [asset, info] : locks.infos)
-    if (!info.left.empty()) releaseLeftEntitiesLater(asset);
+  leaveToOwner(locks.infos[asset], asset, last);
 }
 
 void LockedStrongRefBase::waitForLockedAsset(Asset* asset) {

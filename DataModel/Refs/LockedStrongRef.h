@@ -32,11 +32,11 @@ public:
   static bool assetHasWaiters(Asset* asset);
   static bool documentHasWaiters(Document* document);
 
-  // Deletes the entities of the asset that other threads have let go of last. Does nothing on those threads.
+  // Deletes the entities of the asset that other threads have let go of last. On those threads it leaves that to a
+  // task.
   static void releaseLeftEntities(Asset* asset);
   // Keeps an entity whose last reference went on another thread than its owner's, until that has given it back.
   static void leave(const StrongRef<Entity>& last);
-  static void releaseAllLeftEntities();  // in a task, once the UI thread has documents back
 
 protected:
   // Null also for an entity whose deletion has begun, and for one that an undo or redo is making again.

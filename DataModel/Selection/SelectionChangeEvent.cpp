@@ -7,23 +7,10 @@
 #include "Platform/Objects/InterfaceOf.h"
 
 #include <algorithm>
-#include <mutex>
 #include <set>
 #include <utility>
-#include <vector>
 
 namespace Qv {
-namespace {
-struct WaitingEvents {
-  std::mutex mutex;
-  std::vector<std::shared_ptr<DelayedEventBase>> events;
-};
-WaitingEvents& waitingEvents() {
-  static auto& all = *new WaitingEvents;
-  return all;
-}
-}
-
 // An event of another thread, or about a selection in a document that another one has. It is told when the UI thread
 // has all documents of the selection. The receivers may wait for a thread that takes one, so nothing keeps them then.
 // Instead, the event holds the selection until the UI thread has them again: the last reference must not go while a
@@ -38,14 +25,19 @@ public:
   }
   static bool isOne(const SelectionChangeEvent& event) {
     const auto* const logical = interfaceOf<LogicalSelection>(event.selection().target());
-    const auto isOfOther = [](const auto& document) { return !document->isMine(); };
-    return !OS::platformIsUIThread() || (logical && std::ranges::any_of(logical->documents(), isOfOther));
+    return !OS::platformIsUIThread() || (logical && std::ranges::any_of(logical->documents(), &Ownership::isAway));
+  }
+  // It doesn't wait in the queue itself, since an application may deliver until that is empty.
+  void queue() {
+    const auto away = std::ranges::find_if(m_documents, &Ownership::isAway);
+    if (away == m_documents.end()) return addToMgr(shared_from_this());
+    (*away)->whenBack([self = shared_from_this()] { self->queue(); });
   }
   bool isValid() const override { return true; }
   void fire() override {
     {
       OwnedDocuments kept;
-      if (!keepDocuments(kept)) return;
+      if (!std::ranges::all_of(m_documents, [&](const auto& document) { return kept.add(document); })) return queue();
       if (m_bTold) m_event = SelectionChangeEvent(nullptr);
     }
     if (std::exchange(m_bTold, true)) return;
@@ -55,14 +47,6 @@ public:
   }
 
 private:
-  // An event that has to wait doesn't go back into the queue, since an application may deliver until that is empty.
-  bool keepDocuments(OwnedDocuments& kept) {
-    const std::lock_guard lock(waitingEvents().mutex);  // so that no document comes back unnoticed meanwhile
-    if (std::ranges::all_of(m_documents, [&](const auto& document) { return kept.add(document); })) return true;
-    waitingEvents().events.push_back(shared_from_this());
-    return false;
-  }
-
   SelectionChangeEvent m_event;
   std::set<std::shared_ptr<Ownership>> m_documents;
   bool m_bTold = false;
@@ -80,12 +64,7 @@ SelectionChangeEventSource* SelectionChangeEventSource::get() {
 
 void SelectionChangeEventSource::fireSelectionInvalidated(SelectionChangeEvent* event) {
   if (event && SelectionChangeEvent::OfOtherThread::isOne(*event))
-    return DelayedEventBase::addToMgr(std::make_shared<SelectionChangeEvent::OfOtherThread>(*event));
+    return std::make_shared<SelectionChangeEvent::OfOtherThread>(*event)->queue();
   fireToSites(*this, &SelectionChangeEventSite::selectionInvalidated, event);
-}
-
-void SelectionChangeEventSource::queueWaiting() {
-  const std::lock_guard lock(waitingEvents().mutex);
-  for (auto& event : std::exchange(waitingEvents().events, {})) DelayedEventBase::addToMgr(std::move(event));
 }
 }

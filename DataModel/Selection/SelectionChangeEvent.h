@@ -34,7 +34,6 @@ public:
   void subscribe(SelectionChangeEventSite* site) { EventSource::subscribe(site, nullptr); }
   void unsubscribe(SelectionChangeEventSite* site) { EventSource::unsubscribe(site, nullptr); }
   void fireSelectionInvalidated(SelectionChangeEvent* event);
-  static void queueWaiting();  // the events that waited for a document, when the UI thread has one back
 
 protected:
   SelectionChangeEventSource() : EventSource("SelectionChangeEventSource", false) {}

@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <iterator>
 #include <map>
+#include <utility>
 
 namespace Qv {
 namespace {
@@ -121,22 +123,34 @@ bool Ownership::takeIfMine() {
   return true;
 }
 
-bool Ownership::giveBack() {
+void Ownership::giveBack() {
   std::unique_lock lock(takes);
   if (m_nTaken == 0) {
     lock.unlock();
     QV_ALERT("A document was given back that nobody has taken");
-    return false;
+    return;
   }
   countTaken(-1);
-  bool isReturned = false;
-  if (m_owner != WorksFor::uiThread) {
+  std::vector<std::function<void()>> calls;
+  if (isAway()) {
     --m_nOthers;
-    isReturned = m_pConnected->nTaken == 0;
-    if (isReturned) settle();
+    if (m_pConnected->nTaken == 0) {
+      settle();
+      for (Ownership* const one : m_pConnected->all)
+        std::ranges::move(std::exchange(one->m_whenBack, {}), std::back_inserter(calls));
+    }
   }
   tellWaiting();
-  return isReturned;
+  lock.unlock();
+  for (const std::function<void()>& call : calls) call();
+}
+
+void Ownership::whenBack(std::function<void()> call) {
+  {
+    const std::lock_guard lock(takes);
+    if (isAway()) return m_whenBack.push_back(std::move(call));
+  }
+  call();
 }
 
 // Another thread says that it wants the document before it looks at what is changed here without the lock. So one of

@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <boost/container/small_vector.hpp>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -30,6 +31,7 @@ public:
 
   // For the calling thread, or the one it works for.
   bool isMine() const { return m_owner == WorksFor::current(); }
+  bool isAway() const { return m_owner != WorksFor::uiThread; }
   bool isHandedOver() const { return m_bHandedOver; }  // to another one than the UI thread, now or soon
   bool isWantedByOther() const {
     if (!isHandedOver()) return false;
@@ -41,7 +43,10 @@ public:
   // thread.
   void take();
   bool takeIfMine();  // false when another thread owns it
-  bool giveBack();    // true when the UI thread has it back from another one
+  void giveBack();
+  // Calls it once the UI thread has the document: at once, or on the thread that gives it back. Another one may have
+  // taken it again by then.
+  void whenBack(std::function<void()> call);
   // The UI thread keeps a document for every operation, and mostly no other thread wants one. Then it only counts,
   // which takes no lock. False when it has to take the document after all.
   bool keep();
@@ -78,6 +83,7 @@ private:
   unsigned m_nOthers = 0;                   // times that others than the UI thread have taken it, or wait to
   int m_nTaken = 0;                         // by the owner
   unsigned m_nReading = 0;
+  std::vector<std::function<void()>> m_whenBack;
 };
 
 // The documents that the calling thread keeps until the end of the scope.

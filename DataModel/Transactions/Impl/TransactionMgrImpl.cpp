@@ -4,14 +4,11 @@
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/Occupation.h"
-#include "DataModel/Refs/LockedStrongRef.h"
-#include "DataModel/Selection/SelectionChangeEvent.h"
 #include "DataModel/Stream/ITempStream.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
-#include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Events/Delivery.h"
@@ -342,12 +339,5 @@ ITransactor* TransactionMgrImpl::findTransactor(const std::string& identifier, A
     return transactor->identifier() == identifier && (!transactor->asset() || transactor->asset() == asset);
   });
   return it == m_itransactors.end() ? nullptr : *it;
-}
-
-void TransactionMgrImpl::resetThreadId() {
-  if (!m_pOwnership->giveBack()) return;
-  LockedStrongRefBase::releaseAllLeftEntities();
-  EntitySubjects::subscribePostponed();
-  SelectionChangeEventSource::queueWaiting();
 }
 }

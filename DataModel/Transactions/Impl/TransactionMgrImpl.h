@@ -76,7 +76,7 @@ public:
   const std::shared_ptr<Ownership>& ownership() const { return m_pOwnership; }
   void ownership(const std::shared_ptr<Ownership>& ownership) { m_pOwnership = ownership; }
   void setOwningThread() { m_pOwnership->take(); }
-  void resetThreadId();
+  void resetThreadId() { m_pOwnership->giveBack(); }
 
   void add(ITransactor* transactor);
   void remove(ITransactor* transactor);

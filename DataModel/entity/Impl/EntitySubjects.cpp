@@ -50,31 +50,6 @@ bool mayComeBack(const PassiveRef<Entity>& lostSubject) {
   return states && states->hasBulletins();
 }
 
-// The observers whose subscriptions wait for a document that another thread owns, by segment and id.
-class Postponed {
-public:
-  void add(const WaitingObservers::Key& observer) {
-    const std::lock_guard lock(m_mutex);
-    m_observers.insert(observer);
-  }
-  std::set<WaitingObservers::Key> take() {
-    const std::lock_guard lock(m_mutex);
-    return std::exchange(m_observers, {});
-  }
-  bool isEmpty() const {
-    const std::lock_guard lock(m_mutex);
-    return m_observers.empty();
-  }
-
-private:
-  mutable std::mutex m_mutex;
-  std::set<WaitingObservers::Key> m_observers;
-};
-Postponed& postponed() {
-  static auto& all = *new Postponed;
-  return all;
-}
-
 constexpr int atEnd = std::numeric_limits<int>::max();
 
 void addInOrder(EntityObservers* list, std::vector<std::pair<int, IEntityObserver*>> observers) {
@@ -457,7 +432,7 @@ void EntitySubjects::postpone(const PassiveRef<Entity>& subject) {
     m_lostSubjects.insert(subject);
     m_bOwnHistory = true;
   }
-  postponed().add({m_pObservingEntity->segment(), m_pObservingEntity->id()});
+  observeLater({m_pObservingEntity->segment(), m_pObservingEntity->id()}, subject, subject.getSegment());
 }
 
 void EntitySubjects::postpone(Entity* observer, const Entity* subject) {
@@ -465,27 +440,24 @@ void EntitySubjects::postpone(Entity* observer, const Entity* subject) {
   observer->m_pSubjects->postpone(PassiveRef<Entity>(subject));
 }
 
-void EntitySubjects::observePostponed() {
-  for (const PassiveRef<Entity>& subject : std::exchange(m_lostSubjects, {})) observe(subject, -1);
-  noteWhetherAnyIsOwn();
+void EntitySubjects::observeLater(const WaitingObservers::Key& observer, const PassiveRef<Entity>& subject,
+                                  const Segment* awaited) {
+  awaited->document()->impl()->ownership()->whenBack([=] {
+    Application::get()->tasks().add(LambdaTask::make("Subscribe to an entity that a worker had", [=] {
+      observePostponed(observer, subject);
+      return true;
+    }));
+  });
 }
 
-void EntitySubjects::subscribePostponed() {
-  if (postponed().isEmpty()) return;
-  Application::get()->tasks().add(LambdaTask::make("Subscribe to entities that workers had", [] {
-    for (const WaitingObservers::Key& key : postponed().take()) {
-      const auto& [segment, id] = key;
-      if (!SegmentImpl::isLiveSegment(segment)) continue;
-      OwnedDocuments kept;
-      const TransactionMgr* const history = segment->document()->transactionMgr();
-      const Entity* const observer = !history || kept.add(history) ? segment->impl()->_entity(id) : nullptr;
-      if (observer && observer->m_pSubjects)
-        observer->m_pSubjects->observePostponed();
-      else if (Occupation::isWithOtherThread(segment->document()))
-        postponed().add(key);
-    }
-    return true;
-  }));
+void EntitySubjects::observePostponed(const WaitingObservers::Key& observer, const PassiveRef<Entity>& subject) {
+  const auto& [segment, id] = observer;
+  if (!SegmentImpl::isLiveSegment(segment)) return;
+  OwnedDocuments kept;
+  if (!kept.add(segment->document()->impl()->ownership())) return observeLater(observer, subject, segment);
+  const Entity* const entity = segment->impl()->_entity(id);
+  EntitySubjects* const record = entity ? entity->m_pSubjects : nullptr;
+  if (record && record->m_lostSubjects.erase(subject) != 0) record->observe(subject, -1);
 }
 
 // ---- observers that are no entities ----

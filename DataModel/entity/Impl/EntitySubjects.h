@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/Entity.h"
+#include "DataModel/entity/Impl/WaitingObservers.h"
 
 #include <map>
 #include <mutex>
@@ -10,7 +11,6 @@
 
 namespace Qv {
 class INonTxdEntityObserver;
-class WaitingObservers;
 class XmlBulkStream;
 
 // The entities that an entity observes, each with the observer's position in its list. Saved with the observer; the
@@ -54,7 +54,6 @@ public:
   // Connects the documents; false when that can't be done before another thread has given one back.
   static bool connect(const Entity* observer, const Segment* subjects);
   static void postpone(Entity* observer, const Entity* subject);
-  static void subscribePostponed();                  // in a task, once the UI thread has documents back
   static void subscribeWaiting(Entity* subject);     // it has come back, or has been loaded
   static void subscribeWaitingIn(Segment* segment);  // which has been loaded
 
@@ -65,7 +64,10 @@ private:
   bool canObserve(const PassiveRef<Entity>& subject) const;
   void postpone(const PassiveRef<Entity>& subject);
   void postponeSomeOf(Subjects& subjects);
-  void observePostponed();
+  // In a task, once the UI thread has the document of the awaited segment.
+  static void observeLater(const WaitingObservers::Key& observer, const PassiveRef<Entity>& subject,
+                           const Segment* awaited);
+  static void observePostponed(const WaitingObservers::Key& observer, const PassiveRef<Entity>& subject);
   void replaceOwn(const Subjects& subjects);
   void observe(const PassiveRef<Entity>& subject, int position);
   void lose(const PassiveRef<Entity>& subject);  // it has ended, but its document may bring it back
