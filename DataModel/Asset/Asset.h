@@ -99,8 +99,9 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   // True when its type or a class of its entities is unknown here. A save keeps such an asset as it is stored.
   bool isAddInMissing() const;
-  // True: the asset is deleted, and the document's history with it; the package keeps its folder. It refuses while the
-  // asset is locked, being loaded or saved, and from inside its own events and hooks. False too when it has leaked.
+  // True: the asset is deleted, and the document's history with it; the package keeps its folder as it was last saved.
+  // It refuses while the asset is locked, being loaded or saved, while another one has the name that it was saved with,
+  // and from inside its own events and hooks. False too when it has leaked.
   bool close();
   // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
   // which the active asset always gets.
@@ -202,7 +203,7 @@ public:
   void releaseLock(const std::wstring& name);
   int lockCount() const;
   // False, with the reason in the status, for a name that is not valid or is taken, in any letter case, and during a
-  // copy or an undo. No undo takes a new name back.
+  // copy, an undo or its close. No undo takes a new name back.
   bool rename(Status&, const std::wstring& name);
   // The file holds the properties. Setting one doesn't mark the asset.
   std::unordered_map<std::string, std::wstring> properties() const;

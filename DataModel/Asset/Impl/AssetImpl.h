@@ -255,6 +255,7 @@ private:
   bool isBelowChildOf(const Asset*) const;
   std::wstring lockedText() const;
   std::wstring closeRefusal() const;
+  bool takeStoredName();  // false, with an alert: another asset has it now
   void leaveHistory();
   void reportUninitialized(Status&) const;
   static bool loadWithAddIns(const std::vector<Asset*>&, Status&);

@@ -11,6 +11,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Migration/Impl/Unrecorded.h"
 #include "DataModel/Refs/LockedStrongRef.h"
@@ -58,6 +59,19 @@ std::wstring AssetImpl::closeRefusal() const {
   return m_nLockCount != 0 ? lockedText() : Occupation::refusal(Occupation::eCloseAsset, m_pAsset);
 }
 
+// The package keeps the folder of a closed asset as it was last saved. The next open finds the folder by the name in
+// its manifest.
+bool AssetImpl::takeStoredName() {
+  ZipFolder* const folder = m_pDocument->isClosing() || m_pDetachedFolder ? nullptr : packageAssetFolder();
+  if (!folder) return true;
+  const bool isBinary = DocumentStreamer::hasManifest(folder, /*binary*/ true);  // The next save may change the form.
+  const std::wstring stored = DocumentStreamerFactory::get().streamer(isBinary, m_pDocument)->storedAssetName(folder);
+  Status status;
+  if (stored.empty() || stored == m_name || rename(status, stored)) return true;
+  QV_ALERT(status.toString());
+  return false;
+}
+
 // The application hears of it while everything is still there. Then go, in this order, the history, which names the
 // segments; the migrators, which hold entities; the segments; and the references to other assets, which the entities
 // have needed until then and which keep other documents open.
@@ -72,6 +86,7 @@ bool AssetImpl::close() {
     clearAssetRefs();
     return true;
   }
+  if (!takeStoredName()) return false;
   OwnedDocuments kept;
   if (const TransactionMgr* const history = m_pDocument->transactionMgr()) kept.add(history);
   m_bClosing = true;

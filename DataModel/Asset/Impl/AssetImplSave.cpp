@@ -105,7 +105,8 @@ std::wstring AssetImpl::lostText() const {
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {
   AutoSaveGate::pass(m_pDocument);
-  if (!Asset::isValidName(name) || m_bAddInMissing) {  // without its add-in the manifest can't be written anew
+  // Without its add-in, and while it closes, the manifest can't be written anew.
+  if (!Asset::isValidName(name) || m_bAddInMissing || m_bClosing) {
     status.addError(formatText(L"The asset %1% cannot be renamed to \"%2%\".", m_name, name));
     return false;
   }

@@ -28,16 +28,16 @@ protected:
   virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // null when the folder has none
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;
   virtual void doSaveDocumentManifest(Status&) = 0;
-  virtual std::wstring storedAssetName(ZipFolder*) const = 0;  // by its manifest; empty when there is none
 
 public:
   void load(Status&);  // failures that concern one stream may also be thrown
   // The file is replaced at the very end, or not at all; `beforeReplace` is as for ZipPackage::save.
   void save(Status&, const std::function<void()>& beforeReplace = {});
 
-  static unsigned latestVersion();                         // of the manifests
-  static bool mayLack(const std::string& part);            // a file opens without a part of that name
-  static bool hasManifest(const ZipFolder*, bool binary);  // of an asset, or of the document in the root
+  virtual std::wstring storedAssetName(ZipFolder*) const = 0;  // by its manifest; empty when there is none
+  static unsigned latestVersion();                             // of the manifests
+  static bool mayLack(const std::string& part);                // a file opens without a part of that name
+  static bool hasManifest(const ZipFolder*, bool binary);      // of an asset, or of the document in the root
   static bool packageHasBinaryManifest(const ZipPackage*);
 
   // Files to delete after the next save of a document: see ExternalLinkedFileMgr.h

@@ -581,8 +581,12 @@ TEST_F(SaveTest, NamesFoldersAndManifestsAgree) {
   document->close();
   document = open(path());
   Status status;
-  EXPECT_TRUE(document->asset(L"Closed")->close());
-  EXPECT_FALSE(document->asset(L"B")->rename(status, L"Closed"));  // its folder stays
+  Asset* const closed = document->asset(L"Closed");
+  {
+    const Receiver receiver("assetClosing", [&] { EXPECT_FALSE(closed->rename(status, L"Late")); });
+    EXPECT_TRUE(closed->rename(status, L"Renamed") && closed->close());
+  }
+  EXPECT_FALSE(document->asset(L"B")->rename(status, L"Closed"));  // its folder stays as it was saved
   EXPECT_TRUE(document->asset(L"B")->rename(status, L"C"));        // half open and clean
   document->markDirty(/*newVersion*/ true);
   ASSERT_TRUE(save(document));
