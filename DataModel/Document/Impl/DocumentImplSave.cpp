@@ -33,6 +33,7 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <ranges>
+#include <set>
 
 namespace Qv {
 namespace {
@@ -168,12 +169,20 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       /*failed*/ false, m_pDocument);
 }
 
-// Between XML and binary. What can't be written anew, or would have to migrate first, holds the package in its form.
+// Between XML and binary. What can't be written anew, such as a closed asset, or would have to migrate first, holds the
+// package in its form.
 bool DocumentImpl::canChangeForm() const {
   const ZipFolder* const root = m_pZipPackage->getRoot();
-  if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
-    return true;
+  const auto isStored = [](const ZipFolder* folder) {
+    return DocumentStreamer::hasManifest(folder, /*binary*/ true) ||
+           DocumentStreamer::hasManifest(folder, /*binary*/ false);
+  };
+  if (!isStored(root)) return true;
   std::vector<Asset*> assets = collectAllAssets();
+  std::set<const ZipFolder*> folders;
+  for (const Asset* const asset : assets) folders.insert(asset->impl()->packageAssetFolder());
+  for (unsigned i = 0; i < root->folders(); ++i)
+    if (isStored(root->folder(i)) && !folders.contains(root->folder(i))) return false;
   assets.insert(assets.end(), m_detachedAssets.begin(), m_detachedAssets.end());  // an undo may bring them back
   return !m_pMigrators->isNeeded() && !m_pMigrators->failure().isError() &&
          std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {

@@ -601,6 +601,22 @@ TEST_F(SaveTest, NamesFoldersAndManifestsAgree) {
   EXPECT_TRUE(open(path()));
 }
 
+TEST_F(SaveTest, AClosedAssetKeepsThePackageInItsForm) {
+  for (const bool isBinary : {true, false}) {
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    Document* const document = createPeople();
+    ASSERT_TRUE(save(document));
+    PersistenceOptionGroup::binaryPersistence(!isBinary);
+    document->clearPath();  // as that of a new document, whose form is that of the option
+    document->path(path("b.design"));
+    Status status;
+    EXPECT_TRUE(document->asset(L"B")->rename(status, L"C") && document->asset(L"C")->close());
+    EXPECT_TRUE(save(document) && document->close());
+    EXPECT_EQ(stored(path("b.design")), (std::vector{1, 1}));
+  }
+  PersistenceOptionGroup::binaryPersistence(true);
+}
+
 TEST_F(SaveTest, WhatCannotBeReadIsKept) {
   ASSERT_TRUE(save(createPeople()));
   DocumentMgr::get()->document(path())->close();
