@@ -54,8 +54,8 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
   try {
     const bool isToldBefore = DataChange::test(timing, DataChange::ePre);
     if (isToldBefore) entity->preChange(m_transact, m_requestedType, m_pDetails);
-    // That records the state for an undo. But a listener may have ended the transaction, or started one that has to
-    // record it again.
+    // preChange() records the state for an undo. It is recorded here when nobody is told before the change, or when a
+    // listener has ended the transaction or started another one.
     if (transaction && DataChange::test(transact, DataChange::eTransacted) && !(isToldBefore && entity->bulletin()))
       entity->transactNewChange(type);
   } catch (...) {  // whoever listens can stop the change; then there is no scope

@@ -125,7 +125,8 @@ std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& fold
 
 bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original, bool amongCopies) {
   if (!lacksWorkOf(original, file)) return true;
-  // Another program may be keeping its own work beside the same original. In turn, each finds a free name.
+  // Another program may be keeping its own work beside the same original. In turn, each finds a free name. Where the
+  // lock can't be had, the work is kept all the same.
   const FolderLock turn(Path(original).parent_path(), std::chrono::seconds(10));
   std::wstring other;
   bool isKept = false;

@@ -142,7 +142,8 @@ void Ownership::giveBack() {
   }
   tellWaiting();
   lock.unlock();
-  for (const std::function<void()>& call : calls) call();
+  // Destructors give documents back, too, and one call that fails must not keep the others from theirs.
+  for (const std::function<void()>& call : calls) catchAndAlert([&] { call(); });
 }
 
 void Ownership::whenBack(std::function<void()> call) {
