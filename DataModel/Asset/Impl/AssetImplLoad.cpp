@@ -54,6 +54,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   for (Asset* const asset : assets) {
     const Irrevocable irrevocable;  // The assets count as initialised: there would be no second try.
     asset->startTransacting();
+    if (!asset->fullyInitialized()) continue;
     if (asset->adapter()) catchAndAlert([&] { asset->adapter()->postStartTransacting(asset->transactionMgr()); });
     AssetEvent event(asset, Event::eAfter);
     AssetEventSource::get()->fireAssetFullyInitialized(&event);
@@ -100,12 +101,20 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
     QV_ALERT(loading.toString());
     return false;
   }
+  AssetImpl* const asked = assets.back()->impl();
   for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {
-    catchInto(loading, L"Got an unknown exception when loading document.",
-              [&] { (*asset)->impl()->completeByAddIn(loading); });
-    (*asset)->impl()->m_bFullyInitialized = true;
+    const Document* const document = (*asset)->document();
+    Status completing;
+    catchInto(completing, L"Got an unknown exception when loading document.",
+              [&] { (*asset)->impl()->completeByAddIn(completing); });
+    (*asset)->impl()->m_bFullyInitialized = !completing.isError();
+    if (completing.isError() && asked->m_bFailedInAddIn && document != asked->m_pDocument)
+      loading.addWarning(formatText(L"%1% is not complete: %2%", document->displayName(), completing.toString()));
+    else
+      loading += completing;
   }
   if (!loading.isError()) return true;
+  asked->m_bFailedInAddIn = true;
   for (Asset* const asset : assets) asset->impl()->m_bFullyInitialized = false;  // the steps after this one are missing
   return false;
 }

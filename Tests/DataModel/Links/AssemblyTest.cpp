@@ -345,6 +345,31 @@ TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   EXPECT_NE(saved().find("top"), std::string::npos);
 }
 
+TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutAPartThatItsAddInCanNotComplete) {
+  make("part");
+  make("top", {"part"});
+  Status opened;
+  Document* const top = DocumentMgr::get()->open(path("top"), opened, nullptr);
+  for (const bool isFirst : {true, false}) {
+    bool hasFailed = false;  // The part comes first.
+    g_onAddInHook = [&](const std::string& hook) {
+      if (hook == "postFullyInitializeAsset" && !std::exchange(hasFailed, true)) throw Exception(L"No licence");
+    };
+    Status status;
+    top->asset(0u)->fullyInitializeIfNeeded(status);
+    g_onAddInHook = nullptr;
+    EXPECT_EQ(status.isError(), isFirst);
+    EXPECT_NE(status.toString().find(isFirst ? L"No licence" : L"part.design is not complete: No licence"),
+              std::wstring::npos);
+  }
+  top->transactionMgr()->start(L"Rename");
+  root(top)->name(L"changed");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  EXPECT_EQ(tree(top), "top(part)");
+  EXPECT_TRUE(partOf(top)->asset(0u)->fullyInitialized());  // after a use of its own
+}
+
 TEST_P(AssemblyTest, aPartWithoutTheAssetIsToldAndNotKeptOpen) {
   make("bolt");
   make("top", {"bolt"});
