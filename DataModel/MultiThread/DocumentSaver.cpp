@@ -187,7 +187,7 @@ void DocumentSaver::_collectSavableDocuments() {
     Utility::SaveReasons unsavable;
     const std::vector<Document*> savable = savableDocuments(root, unsavable, m_bSaveAsLatest);
     for (const auto& [document, reason] : unsavable)
-      if (reason == UnsavableReason::eReadOnly) addProtected(document);
+      if (reason == UnsavableReason::eReadOnly || reason == UnsavableReason::eChildReadOnly) addProtected(document);
     const auto refused = std::ranges::find(unsavable, root, &Utility::SaveReasons::value_type::first);
     const bool isRefused = refused != unsavable.end();
     if (isRefused && (refused->second != UnsavableReason::eReadOnly || !root->isReadOnlyOnDisk())) continue;
@@ -239,26 +239,27 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) {
   return IDocMgmtHandler::notifySavingFirstTime(documents) != IDocMgmtHandler::eCancel && isReady(status);
 }
 
+// Whether the files of all are writable, after a question where that is needed. It names each file that isn't.
 bool DocumentSaver::isWritable(Status& status) {
   IDocMgmtHandler::Documents documents = m_protected;
   documents.insert(m_documents.begin(), m_documents.end());
   std::list<DocumentImpl::Busy> busy;  // No save context keeps the application from closing these.
   for (const Document* const document : m_rootDocs) busy.emplace_back(document->impl());
   for (const Document* const document : m_protected) busy.emplace_back(document->impl());
-  const auto isReadOnly = [](Document* document) {
-    if (document->isOnDisk()) document->updateReadOnlyFlag();
-    return document->isOnDisk() && document->isReadOnlyOnDisk();
+  const auto isAnyReadOnly = [](const auto& files) {
+    for (Document* const document : files)
+      if (document->isOnDisk()) document->updateReadOnlyFlag();
+    return std::ranges::any_of(files,
+                               [](const Document* file) { return file->isOnDisk() && file->isReadOnlyOnDisk(); });
   };
-  for (int asked = 0; std::ranges::any_of(documents, isReadOnly); ++asked) {
-    const bool isToBeReplaced = std::ranges::any_of(m_documents, isReadOnly);
-    if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
-    if (!isToBeReplaced) break;  // What can be saved is saved, and the status names the rest.
-    status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
-                                                      "Document save was canceled. File was not writable."),
-                      "docSaveCanceledFileReadOnly");
-    return false;
-  }
-  return m_protected.empty() || collectAgain(status);
+  for (int asked = 0; isAnyReadOnly(documents); ++asked)
+    if (asked == 3 || IDocMgmtHandler::notifySavingReadOnlyFiles(documents) == IDocMgmtHandler::eCancel) break;
+  if (!m_protected.empty() && !collectAgain(status)) return false;
+  if (!isAnyReadOnly(m_documents)) return true;  // What can be saved is saved, and the status names the rest.
+  status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
+                                                    "Document save was canceled. File was not writable."),
+                    "docSaveCanceledFileReadOnly");
+  return false;
 }
 
 bool DocumentSaver::collectAgain(Status& status) {
@@ -281,13 +282,14 @@ bool DocumentSaver::isReady(Status& status) const {
       document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), failedBefore);
     status += loaded;
     const bool isError = loaded.isError() || failedBefore.isError();
-    const IDocMgmtHandler::Documents migrated = migratedDocuments();
-    if (isError || std::ranges::includes(asked, migrated)) {
+    IDocMgmtHandler::Documents migrated = migratedDocuments();
+    std::erase_if(migrated, [&](Document* document) { return asked.contains(document); });
+    if (isError || migrated.empty()) {
       status += failedBefore;
       return !isError;
     }
     if (IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) == IDocMgmtHandler::eCancel) return false;
-    asked = migrated;
+    asked.merge(migrated);
   }
 }
 

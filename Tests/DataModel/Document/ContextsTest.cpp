@@ -175,6 +175,36 @@ TEST_P(Contexts, ApplicationMayMakeTheFileOfAnAssemblyWritable) {
   EXPECT_TRUE(!part->isDirty(false) && kept->isDirty(false));
 }
 
+TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
+  struct Handler : IDocMgmtHandler {
+    EDocMgmtOpCode onSavingReadOnlyFiles(const Documents& documents) override {
+      asked += namesOf(documents) + ";";
+      for (const Document* const document : documents)
+        std::filesystem::permissions(document->path(), std::filesystem::perms::owner_all);
+      return eProceed;
+    }
+    std::string asked;
+  } handler;
+  for (const char* const name : {"part", "other"}) make(name);
+  make("top", {"part"});
+  std::vector<Document*> changed{open("other"), open("top")};
+  if (!GetParam()) changed.push_back(partOf(changed[1]));
+  for (const bool isKnown : {false, true}) {  // or the files were protected while they are open
+    for (Document* const document : changed) {
+      document->asset(0u)->markDirty(/*newRevision*/ true);
+      std::filesystem::permissions(document->path(), std::filesystem::perms::owner_read);
+      if (isKnown) document->updateReadOnlyFlag();
+    }
+    handler.asked.clear();
+    m_pMgr->save({changed[0], changed[1]}, m_status);
+    EXPECT_EQ(std::ranges::count(handler.asked, ';'), 1);
+    for (const Document* const document : changed) {
+      EXPECT_NE(handler.asked.find(namesOf(std::array{document})), std::string::npos) << handler.asked;
+      EXPECT_FALSE(document->isDirty(false));
+    }
+  }
+}
+
 // Meanwhile the user "root" can't write into a folder either that is write-protected.
 class HeededPermissions {
 public:
