@@ -66,6 +66,9 @@ void LogicalSelection::watch(Object* object) {
   if (!object) return;
   Entity* const entity = interfaceOf<Entity>(object);
   if (entity && !entity->m_bSelected) entity->m_bSelected = true;
+  if (const TransactionMgr* const history = entity ? entity->transactionMgr() : nullptr)
+    if (const auto& document = history->impl()->ownership(); !std::ranges::count(m_documents, document))
+      m_documents.push_back(document);
   m_links.push_back({.object = object, .selection = this, .entity = entity});
 }
 
@@ -216,15 +219,7 @@ bool LogicalSelection::namesEntityIn(const void* container) const {
 }
 
 bool LogicalSelection::keepDocuments(OwnedDocuments& kept) const {
-  return std::ranges::all_of(documents(), [&](const auto& document) { return kept.add(document); });
-}
-
-std::set<std::shared_ptr<Ownership>> LogicalSelection::documents() const {
-  std::set<std::shared_ptr<Ownership>> documents;
-  for (const SelectionLink& link : m_links)
-    if (const TransactionMgr* const history = link.entity ? link.entity->transactionMgr() : nullptr)
-      documents.insert(history->impl()->ownership());
-  return documents;
+  return std::ranges::all_of(m_documents, [&](const auto& document) { return kept.add(document); });
 }
 
 void LogicalSelection::revalidate() {

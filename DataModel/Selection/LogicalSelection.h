@@ -16,8 +16,8 @@
 #include <array>
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
+#include <vector>
 
 namespace Qv {
 class ILogicalSelectionSource;
@@ -149,7 +149,6 @@ private:
   bool namesDeletedEntity() const;
   bool namesEntityIn(const void* container) const;  // a segment, an asset or a document
   bool keepDocuments(OwnedDocuments& kept) const;   // adds those that it names; false: another thread has one
-  std::set<std::shared_ptr<Ownership>> documents() const;
   void invalidateIrrevocably(bool dontAllowRevalidate);
   void retire();
   Hit& hit(EHitInfoType type) const;
@@ -157,6 +156,7 @@ private:
 
   ObjectPath m_logicalPath;
   std::vector<SelectionLink> m_links;                   // in the SelectionIndex, one for each object that is named
+  std::vector<std::shared_ptr<Ownership>> m_documents;  // of the entities, which a worker may end at any moment
   mutable std::unique_ptr<std::array<Hit, 2>> m_pHits;  // made at their first use
   SelectionSessionBase* m_pSelectionSession = nullptr;
   bool m_bParentPathValid = true;

@@ -7,8 +7,8 @@
 #include "Platform/Objects/InterfaceOf.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
+#include <vector>
 
 namespace Qv {
 // An event of another thread, or about a selection in a document that another one has. It is told when the UI thread
@@ -21,11 +21,11 @@ public:
   explicit OfOtherThread(const SelectionChangeEvent& event)
       : DelayedEventBase(SelectionChangeEventSource::get()), m_event(event) {
     if (const auto* const logical = interfaceOf<LogicalSelection>(event.selection().target()))
-      m_documents = logical->documents();
+      m_documents = logical->m_documents;
   }
   static bool isOne(const SelectionChangeEvent& event) {
     const auto* const logical = interfaceOf<LogicalSelection>(event.selection().target());
-    return !OS::platformIsUIThread() || (logical && std::ranges::any_of(logical->documents(), &Ownership::isAway));
+    return !OS::platformIsUIThread() || (logical && std::ranges::any_of(logical->m_documents, &Ownership::isAway));
   }
   // It doesn't wait in the queue itself, since an application may deliver until that is empty.
   void queue() {
@@ -48,7 +48,7 @@ public:
 
 private:
   SelectionChangeEvent m_event;
-  std::set<std::shared_ptr<Ownership>> m_documents;
+  std::vector<std::shared_ptr<Ownership>> m_documents;
   bool m_bTold = false;
 };
 
