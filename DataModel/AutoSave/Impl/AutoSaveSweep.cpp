@@ -122,7 +122,7 @@ void AutoSaveSweep::listCandidates() {
   std::unordered_set<const Document*> listed;
   const auto mayBeListed = [&](Document* document) {
     if (Occupation::isHandedOver(document)) {
-      postpone(document);
+      postpone(document, /*isHandedOver*/ true);
       return false;
     }
     return !m_passedOver.contains(document) && !document->openedForReference() && listed.insert(document).second;
@@ -147,7 +147,7 @@ void AutoSaveSweep::listCandidates() {
 AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
   if (!isOpen(candidate)) return {};
   if (Occupation::isHandedOver(candidate)) {
-    postpone(candidate);
+    postpone(candidate, /*isHandedOver*/ true);
     return {};
   }
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
@@ -202,7 +202,7 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
   const auto giveUp = [&](bool isInUse) {
     m_task.endChain(chain, /*succeeded*/ false);
     if (!chain->isForced) m_failed.push_back(topLevel);
-    if (!chain->isForced && isInUse) postpone(topLevel);
+    if (!chain->isForced && isInUse) postpone(topLevel, Occupation::isHandedOver(topLevel));
     return Turn{};
   };
   if (!isOpen(topLevel)) return giveUp(/*isInUse*/ false);

@@ -23,7 +23,7 @@ public:
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&, const std::vector<Document*>& secondLookAt);
   Turn nextDocumentToAutoSave();  // only while the UI thread is parked
   void finished(Document*, bool succeeded);
-  void postpone(Document* document) { m_postponed.add(document); }
+  void postpone(Document* document, bool isHandedOver = false) { m_postponed.add(document, isHandedOver); }
   bool hasMore() const { return !m_candidates.empty(); }
 
 private:

@@ -225,7 +225,7 @@ void AutoSaveTask::finish(Backup& backup, const Chain& chain, AutoSaveSweep& swe
   }
   backup.report();
   sweep.finished(backup.document(), succeeded);
-  if (backup.isCancelled()) sweep.postpone(chain->topLevel);
+  if (backup.isCancelled()) sweep.postpone(chain->topLevel, backup.isHandedOver());
   if (isTopLevel || !succeeded) endChain(chain, succeeded);
 }
 

@@ -139,6 +139,7 @@ void Backup::read() {
   if (!m_bReading) return;
   guarded([this] { DocumentMgr::get()->impl()->readBackup(*m_pContext, m_status); });
   m_pDocument->impl()->backupMarks().readingEnded(isCancelled());
+  m_bHandedOver = Occupation::isHandedOver(m_pDocument);
   endReading();
 }
 

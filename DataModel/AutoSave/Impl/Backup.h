@@ -29,8 +29,9 @@ public:
   // While the UI thread is parked, like the constructor. Whoever comes to the gate stops the reading or waits for it.
   void prepare(const std::vector<Document*>& documentsToLend, bool isStoppable);
   void read();
-  bool isCancelled() const;  // by a change, a save or a close
-  bool write();              // true: the copy is on disk and recorded
+  bool isCancelled() const;                            // by a change, a save or a close
+  bool isHandedOver() const { return m_bHandedOver; }  // a worker wanted the document during the reading
+  bool write();                                        // true: the copy is on disk and recorded
   // Whether the list must be written at once: the copy could not be announced, or it replaces one that a killed process
   // has left.
   bool needsList() const { return !m_bAnnounced || !m_superseded.empty(); }
@@ -57,6 +58,7 @@ private:
   std::wstring m_superseded;
   BackupMarks::Epoch m_epoch = 0;
   bool m_bReading = false;
+  bool m_bHandedOver = false;
   bool m_bAnnounced = false;
   std::shared_ptr<ZipPackage> m_pPrevious;
   std::shared_ptr<AutoSaveContext> m_pContext;  // goes to the thread that takes the document back

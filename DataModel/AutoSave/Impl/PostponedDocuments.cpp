@@ -6,7 +6,11 @@
 #include <utility>
 
 namespace Qv {
-void PostponedDocuments::add(Document* document) { m_nextLooks[document] = m_controller.nextLookAt(document); }
+// A worker that has it most of the time leaves only short moments.
+void PostponedDocuments::add(Document* document, bool isHandedOver) {
+  constexpr std::chrono::milliseconds soon(100);
+  m_nextLooks[document] = isHandedOver ? std::chrono::steady_clock::now() + soon : m_controller.nextLookAt(document);
+}
 
 std::vector<Document*> PostponedDocuments::takeAll() {
   std::vector<Document*> documents;

@@ -15,7 +15,7 @@ public:
   using SteadyTime = std::chrono::steady_clock::time_point;
   explicit PostponedDocuments(const AutoSaveController& controller) : m_controller(controller) {}
 
-  void add(Document*);
+  void add(Document*, bool isHandedOver);
   std::vector<Document*> takeAll();  // before a sweep, which looks at all documents
   bool contains(Document* document) const { return m_nextLooks.contains(document); }
   SteadyTime nextLook() const;          // the latest time there is when there are no documents

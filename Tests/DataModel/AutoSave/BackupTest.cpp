@@ -232,6 +232,19 @@ TEST_F(BackupTest, WhoeverEditsAllTheTimeHasABackupInTheFirstRest) {
   deliverUntil([&] { return !document->needsAutoSave(); });
 }
 
+TEST_F(BackupTest, TheRestTimeIsNotForWorkers) {
+  Document* const document = createDocument();
+  edit(document->activeAsset(), 2);
+  controller().restTime(1h);
+  ASSERT_TRUE(controller().isAutoSaveAllowedFor(document));
+  std::thread([&] { document->transactionMgr()->setOwningThread(); }).join();
+  controller().wakeUp();
+  const auto sweepsEnd = std::chrono::steady_clock::now() + 50ms;
+  deliverUntil([&] { return std::chrono::steady_clock::now() > sweepsEnd; });
+  document->transactionMgr()->resetThreadId();
+  deliverUntil([&] { return !document->needsAutoSave(); });
+}
+
 TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
   Document* const document = savedDocument("a.design");
   std::thread([&] {
