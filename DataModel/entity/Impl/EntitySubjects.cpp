@@ -75,7 +75,9 @@ void EntitySubjects::add(Entity* subject, int indexInObserverVec) {
 
 void EntitySubjects::remove(Entity* subject) {
   const std::lock_guard lock(m_mutex);
-  m_subjects.erase(PassiveRef<Entity>(subject));
+  const PassiveRef<Entity> reference(subject);
+  m_subjects.erase(reference);
+  m_lostSubjects.erase(reference);  // the subscription may not have begun yet
 }
 
 // Each subject leaves the record first, so this ends even when its entity knows nothing of the subscription.
@@ -457,7 +459,9 @@ void EntitySubjects::observePostponed(const WaitingObservers::Key& observer, con
   if (!kept.add(segment->document()->impl()->ownership())) return observeLater(observer, subject, segment);
   const Entity* const entity = segment->impl()->_entity(id);
   EntitySubjects* const record = entity ? entity->m_pSubjects : nullptr;
-  if (record && record->m_lostSubjects.erase(subject) != 0) record->observe(subject, -1);
+  if (!record) return;
+  entity->beforeChange();  // A backup may be reading the record.
+  if (record->m_lostSubjects.erase(subject) != 0) record->observe(subject, -1);
 }
 
 // ---- observers that are no entities ----

@@ -332,15 +332,18 @@ TEST_F(ObservedPartTest, AReferenceToAnEntityOfAWorkerIsPendingAfterALoad) {
 }
 
 TEST_F(ObservedPartTest, ASubscriptionWaitsForTheDocumentOfAWorker) {
-  {
-    OwnerThread worker(part);
-    node()->subscribe(watcher().target());
-    EXPECT_TRUE(history->isOwningThread());
-    worker.run([&] { node()->number(2); });
-    EXPECT_EQ(watcher()->heard, 0);
+  for (const bool isStillWanted : {false, true}) {
+    {
+      OwnerThread worker(part);
+      node()->subscribe(watcher().target());
+      EXPECT_TRUE(history->isOwningThread());
+      worker.run([&] { node()->number(2); });
+      EXPECT_EQ(watcher()->heard, 0);
+    }
+    if (!isStillWanted) node()->unsubscribe(watcher().target());
+    Application::get()->tasks().executeAll();
+    EXPECT_EQ(isHeard(), isStillWanted);
   }
-  Application::get()->tasks().executeAll();
-  EXPECT_TRUE(isHeard());
 }
 
 TEST_F(OwnershipTest, WhatReachesADocumentOfAWorkerLeavesItOut) {
