@@ -187,7 +187,8 @@ void SegmentSaver::tellWhatIsLeft(Status& status) const {
   for (const Asset* const asset : m_pDocument ? m_pDocument->impl()->collectAllAssets() : m_pSaveContext->assets())
     if (asset->impl()->hasUnwritableChanges())
       status.addWarning(
-          formatText(L"The changes of asset %1% were not saved: an add-in that it needs is missing", asset->name()));
+          formatText(L"The changes of asset %1% were not saved in %2%: an add-in that it needs is missing",
+                     asset->name(), asset->document()->displayName()));
   if (m_pDocument) tellOfLostReferences(status);
 }
 

@@ -1,6 +1,7 @@
 #include "DataModel/Segment/Impl/UnknownTypes.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -36,9 +37,9 @@ void UnknownTypes::add(const UniqueString* identifier) {
 void UnknownTypes::report(Status& status) {
   const std::lock_guard guard(m_mutex);
   for (const auto& [identifier, count] : std::exchange(m_objects, {})) {
-    const std::wstring text =
-        formatText(L"The asset %1% has %2% entities with data of an unknown type (%3%).", m_pSegment->asset()->name(),
-                   count, describe(identifier, m_pSegment->impl()->persistedMetaTypes()));
+    const std::wstring text = formatText(L"In %1%, the asset %2% has %3% entities with data of an unknown type (%4%).",
+                                         m_pSegment->document()->displayName(), m_pSegment->asset()->name(), count,
+                                         describe(identifier, m_pSegment->impl()->persistedMetaTypes()));
     if (isFromOutside())
       status.addError(text);
     else
