@@ -7,6 +7,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
@@ -95,12 +96,20 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   return document;
 }
 
+// In its context it has got a new copy of its original, which lacks what was saved in the former one.
+bool lacksSavedWork(const Document* document) {
+  if (!document->openedForReferenceinXA()) return false;
+  ClosedFileEditor file(document->absolutePath());
+  const DocumentManifest* const manifest = file.anyManifest();
+  return manifest && manifest->m_previousVersions != document->previouslySavedVersions();
+}
+
 // What was edited in a context that has not come back is a document of its own now. One without changes has its copy
 // only because others reference each other through it.
 void settle(Document* document, const AutoSavedFileInfo& record, Status& status) {
   if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
   document->impl()->leaveEndedContext();
-  if (!record.hasUnsavedChanges() && LinkUtility::fileExists(document->absolutePath()))
+  if (!record.hasUnsavedChanges() && LinkUtility::fileExists(document->absolutePath()) && !lacksSavedWork(document))
     document->clearChange(/*newVersion*/ false);
   const std::wstring& source = record.oriSourceFile();
   const Document* const atSource = source.empty() ? nullptr : DocumentMgr::get()->document(source);

@@ -448,6 +448,19 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // it had no changes
 }
 
+TEST_P(ContextRecoveryTest, WhatWasSavedInContextIsToBeSavedThereAgain) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* top = open("top");
+  change(editInContext("bolt", top), L"bolt2");
+  save(top);
+  change(top, L"top2");
+  backUp(top);
+  top = recover(crash());
+  EXPECT_EQ(tree(top), "top2(bolt2)");
+  EXPECT_TRUE(partOf(top)->isDirty(false));  // its file is a new copy
+}
+
 // The process may be killed as soon as a backup is reported. The list is written later, and has the entry of the backup
 // before: without the context folder, or without unsaved changes.
 TEST_P(ContextRecoveryTest, ABackupComesBackWholeAsSoonAsItIsReported) {
