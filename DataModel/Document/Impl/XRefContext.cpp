@@ -293,10 +293,14 @@ void XRefContext::removeFolders() {
 }
 
 // Documents may have been made here too. What others have put into the folder stays, and the folder with it. The backup
-// of a save that was killed is as it was made.
+// of a save that was killed is as it was made. In the temporary folder nothing tells where the original is, so there
+// saved work stays, too: an assembly with that part finds it.
 void XRefContext::removeFolder(const Path& folder) {
+  const Path temporary = LinkUtility::realPath(PathInfo::temporaryDirectory(/*create*/ false).wstring());
+  const bool isBesideOriginals = !PathInfo::subDirectoryOf(temporary, folder);
   for (const Path& made : closedPackagesIn(folder))
-    if (MadeFiles::areAsMade(made) || keepSavedWork(made.wstring(), LinkUtility::originalOfCopy(made.wstring())))
+    if (MadeFiles::areAsMade(made) ||
+        (isBesideOriginals && keepSavedWork(made.wstring(), LinkUtility::originalOfCopy(made.wstring()))))
       removeKept(made);
     else
       return;

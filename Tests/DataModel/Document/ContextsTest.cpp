@@ -243,6 +243,27 @@ TEST_P(Contexts, WorkThatCanNotBeKeptBesideItsPartIsToldOf) {
   std::filesystem::permissions(folder() / "project", std::filesystem::perms::owner_all);
 }
 
+TEST_P(Contexts, WorkInTheTemporaryFolderIsKeptBesideItsPartAsSoonAsThatCanBe) {
+  for (const char* const name : {"project/part", "project/other"}) make(name);
+  make("top", {"project/part", "project/other"});
+  std::filesystem::remove_all(folder() / "project/_XRef_");
+  std::filesystem::permissions(folder() / "project", std::filesystem::perms(0500));
+  {
+    const HeededPermissions heeded;
+    Document* const top = open("top");
+    Document* const part = edit("project/part", top);
+    const std::filesystem::path copy = part->path();
+    renameAndSave(part, L"edited");
+    ASSERT_TRUE(top->close());
+    edit("project/other", open("top"));
+    m_pMgr->impl()->closeAll();
+    EXPECT_TRUE(std::filesystem::exists(copy));
+  }
+  std::filesystem::permissions(folder() / "project", std::filesystem::perms(0700));
+  open("top")->close();
+  EXPECT_EQ(root(open("project/part (other version 1)"))->name(), L"edited");
+}
+
 TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
   for (const char* const name : {"part", "other"}) make(name);
   make("top", {"part", "other"});
