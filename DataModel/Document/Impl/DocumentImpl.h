@@ -364,7 +364,7 @@ public:
   void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
   // A document that has outlived its context gets a path beside its original before it is saved again, since the folder
   // of the context doesn't last. One that was recovered without its context gets it at once.
-  bool leaveEndedContext();  // True when it has got a new path.
+  bool leaveEndedContext();  // True when it has got a new path, to which it has not been saved yet.
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
   // References and contexts
@@ -468,6 +468,7 @@ private:
   std::atomic<bool> m_bRecovered = false;  // from a crash-recovery copy
   bool m_bNameFromPath = true;
   bool m_bPathNew = false;
+  bool m_bPathOfEndedContext = false;  // chosen when the context had ended, so others may have taken it since
   boost::uuids::uuid m_identifier;
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;

@@ -43,6 +43,7 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 }
 
 bool DocumentImpl::leaveEndedContext() {
+  if (m_bPathNew && m_bPathOfEndedContext) return true;  // The save there has failed.
   if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return false;
   const std::wstring original =
       m_originalPath.empty() ? LinkUtility::originalOfCopy(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
@@ -50,6 +51,7 @@ bool DocumentImpl::leaveEndedContext() {
   DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
   ceaseToBeCopy();
   path(other, /*dirtying*/ true);
+  m_bPathOfEndedContext = true;
   return true;
 }
 

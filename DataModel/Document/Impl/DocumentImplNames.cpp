@@ -109,6 +109,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   setText(m_path, path);
   m_absolutePath = absolute;
   m_bPathNew = true;
+  m_bPathOfEndedContext = false;
   LinkUpdater::pathChanged(m_pDocument);
   if (m_bNameFromPath && renamed) setText(m_documentName, newName);
   if (!path.empty()) syncFromMetaData(path);

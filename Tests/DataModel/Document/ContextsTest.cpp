@@ -297,20 +297,32 @@ TEST_P(Contexts, PartThatOutlivesItsAssemblySparesWhatOthersPutInItsPlace) {
     void documentPreSave(DocumentEvent* event) override { std::filesystem::rename(theirs, event->document()->path()); }
     std::filesystem::path theirs;
   } receiver;
-  make("part");
   make("top");
-  std::filesystem::copy_file(file("part"), receiver.theirs = file("theirs"));
-  rename("theirs", L"theirs");
-  Document *const top = open("top"), *const part = edit("part", top);
-  part->addLock(L"window");
-  ASSERT_TRUE(top->close());
-  DocumentEventSource::get()->subscribe(&receiver);
-  renameAndSave(part, L"ours");
-  DocumentEventSource::get()->unsubscribe(&receiver);
-  EXPECT_EQ(part->path(), path("part (other version 1)"));
-  part->releaseLock(L"window");
-  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"ours");
-  EXPECT_EQ(root(open("part (other version 1) (other version 1)"))->name(), L"theirs");
+  for (const std::string name : {"part", "failing"}) {
+    make(name);
+    std::filesystem::copy_file(file(name), receiver.theirs = file("theirs"));
+    rename("theirs", L"theirs");
+    Document *const top = open("top"), *const part = edit(name, top);
+    part->addLock(L"window");
+    ASSERT_TRUE(top->close());
+    if (name == "failing") {
+      const HeededPermissions heeded;
+      const Alerts failures;
+      std::filesystem::permissions(folder(), std::filesystem::perms(0500));
+      part->asset(0u)->markDirty(/*newRevision*/ true);
+      EXPECT_FALSE(part->save(m_status, {}));
+      std::filesystem::permissions(folder(), std::filesystem::perms(0700));
+      m_status.clear();
+    }
+    DocumentEventSource::get()->subscribe(&receiver);
+    renameAndSave(part, L"ours");
+    DocumentEventSource::get()->unsubscribe(&receiver);
+    const std::string kept = name + " (other version 1)";
+    EXPECT_EQ(part->path(), path(kept));
+    part->releaseLock(L"window");
+    EXPECT_EQ(root(open(kept))->name(), L"ours");
+    EXPECT_EQ(root(open(kept + " (other version 1)"))->name(), L"theirs");
+  }
 }
 
 TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
