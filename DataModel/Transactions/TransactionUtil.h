@@ -48,8 +48,8 @@ private:
 // the UI thread, and wait until it has the document back. Meanwhile it leaves the document alone, and neither makes nor
 // releases selections in it: an application keeps its SelectionSet as it is until the worker is done, and is told then
 // which selections have become invalid. What reaches the document all the same, from any thread but the owner, is
-// refused or leaves it out, and says so. GlobalTransaction.h tells what that means for steps that several documents
-// share.
+// refused or leaves it out, and says so. Only changes of single entities and roots are not checked: they become part of
+// what the owner does. GlobalTransaction.h tells what that means for steps that several documents share.
 //
 // An entity may observe one of another document. The end of either changes both documents, so from then on they belong
 // together until one of them closes: a scope takes with its document all that are connected with it in this way, and

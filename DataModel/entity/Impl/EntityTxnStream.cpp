@@ -84,6 +84,16 @@ bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
   return true;
 }
 
+EntityTxnStream::RootNames& EntityTxnStream::rootNames(const EntityBulletin* bulletin) {
+  const ScopedSpinLock lock(m_mutex);
+  return m_rootNames[bulletin];
+}
+
+void EntityTxnStream::forgetRootNames(const EntityBulletin* bulletin) {
+  const ScopedSpinLock lock(m_mutex);
+  m_rootNames.erase(bulletin);
+}
+
 std::unique_ptr<EntityTxnStream::Record> EntityTxnStream::takeRecord() {
   const ScopedSpinLock lock(m_mutex);
   if (m_spareRecords.empty()) return std::make_unique<Record>();

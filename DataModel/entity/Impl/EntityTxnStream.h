@@ -59,8 +59,8 @@ public:
   struct RootNames {
     std::vector<std::string> before, after;
   };
-  RootNames& rootNames(const EntityBulletin* bulletin) { return m_rootNames[bulletin]; }
-  void forgetRootNames(const EntityBulletin* bulletin) { m_rootNames.erase(bulletin); }
+  RootNames& rootNames(const EntityBulletin* bulletin);  // stays where it is until it is forgotten
+  void forgetRootNames(const EntityBulletin* bulletin);
 
 private:
   struct Lost {
@@ -92,7 +92,7 @@ private:
   bool standsAt(const RecordStream& record, uint64 position);
 
   static inline constinit std::atomic<uint64> s_states = 0;
-  tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
+  tbb::spin_mutex m_mutex;  // held for an append or a look-up, not while an entity is asked for its state
   uint64 m_end = 0;
   OlderStates m_olderStates;  // all before the part
   std::atomic<std::size_t> m_bulletins = 0;
