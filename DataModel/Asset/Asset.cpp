@@ -46,7 +46,8 @@ bool isNewHere(const Document* document, const DataModelUuidGenerator* generator
 // Visible and hidden assets share the folders of the package, which go by their names.
 std::wstring newName(const Document* document, const std::wstring& name, bool hidden) {
   const std::wstring unique = document->uniqueAssetName(name);
-  QV_CHECK(unique == name || !(hidden ? document->hiddenAsset(name) : document->asset(name)));
+  QV_CHECK(unique == name || !(hidden ? document->hiddenAsset(name) : document->asset(name)),
+           "(m_bHidden ? pDoc->hiddenAsset(name) : pDoc->asset(name)) == nullptr");
   return unique;
 }
 }

@@ -58,4 +58,5 @@ private:
   mutable std::wstring m_fileName;
   std::wstring m_boundPartName;  // the part that the file was last stored in or taken from
 };
+using ImageSerializerMetaType = ConcreteEntityMetaType<ImageSerializer>;
 }

@@ -44,6 +44,7 @@ private:
   bool m_bXRefMissing = false;
   bool m_bBUComputeNeeded = false;
 };
+using DocTransactorEntityMetaType = ConcreteEntityMetaType<DocTransactorEntity>;
 
 namespace DocChainUtil {
 void validateChains(const DocTransactorEntity::Chains&);  // alerts when one is a part of another

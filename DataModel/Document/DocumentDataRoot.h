@@ -30,4 +30,5 @@ private:
   explicit DocumentDataRoot(Segment*);
   std::map<std::string, StrongRef<Entity>> m_dataEntities;
 };
+using DocumentDataRootMetaType = ConcreteEntityMetaType<DocumentDataRoot>;
 }
