@@ -46,7 +46,8 @@ protected:
   //   onEditingReadOnlyDocuments  before a request or a new asset changes a document whose file is read-only
   //   onSavingReadOnlyFiles       at a save, to make the files writable: those of all changed documents below it, too,
   //                               and that of an assembly in whose context a part was edited
-  //   onSavingFirstTime           at a save, to give new documents their paths
+  //   onSavingFirstTime           at a save, to give new documents their paths; after a failure, Document::clearPath()
+  //                               lets the next save ask again
   //   onSavingMigratedFiles       at a save that converts files of an older version for good
   // The application asks the others, through the functions above. So Document::close() drops unsaved changes without a
   // question: call notifyClosingDirtyDocuments() before it.

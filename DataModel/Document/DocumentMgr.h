@@ -192,7 +192,8 @@ public:
   void updateLinkOnDocumentSaved(const Document* saved);  // the links of the other open cloud documents to it
 
   // Maintenance
-  void remap(const std::wstring& oldPath, const std::wstring& newPath);  // the file was moved; once for each move
+  // The file was moved; once for each move. Document::path() tells the document, which else saves to the old path.
+  void remap(const std::wstring& oldPath, const std::wstring& newPath);
   // Checks the registry and the links of the open documents; the report tells what is wrong.
   bool validate(std::wstring& report) const;
   void addRecoveredXRefPath(const std::wstring&);
