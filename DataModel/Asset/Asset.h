@@ -100,9 +100,10 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   // True when its type or a class of its entities is unknown here. A save keeps such an asset as it is stored.
   bool isAddInMissing() const;
-  // True: the asset is deleted, and the document's history with it; the package keeps its folder as it was last saved.
-  // It refuses while the asset is locked, being loaded or saved, while another one has the name that it was saved with,
-  // and from inside its own events and hooks. False too when it has leaked.
+  // True: the asset is deleted, and the document's history with it. It still belongs to the document as it was last
+  // saved: all files that are written of that have it, and the next open finds it. It refuses while the asset is
+  // locked, being loaded or saved, while another one has the name that it was saved with, and from inside its own
+  // events and hooks. False too when it has leaked.
   bool close();
   // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
   // which the active asset always gets.

@@ -197,6 +197,12 @@ void BlobPartFolder::addExternalRecords(const std::wstring& base, std::vector<Ex
       records.push_back(*record);
 }
 
+void BlobPartFolder::addExternalFileBases(std::map<std::wstring, std::wstring>& bases) const {
+  for (const auto& [path, part] : m_blobParts)
+    if (const std::optional<ExternalRecord> record = part->externalRecord())
+      bases.emplace(record->relativePlace(), part->m_recordBase);
+}
+
 void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, ExternalCopies& toMake,
                                          Status& status) const {
   ExternalFiles& files = asset()->impl()->saveContext()->externalFiles();

@@ -56,6 +56,7 @@ public:
                            Status&) const;
   // Adds the records of the external parts whose files lie beside the base.
   void addExternalRecords(const std::wstring& base, std::vector<ExternalRecord>&) const;
+  void addExternalFileBases(std::map<std::wstring, std::wstring>&) const;  // by the relative places of the records
 
 private:
   friend class BlobPart;

@@ -349,8 +349,9 @@ bool Document::saveAsLatest(Status& status, std::shared_ptr<NWReqInfo> reqInfo) 
 }
 void Document::saveAs(const std::wstring& path, Status& status) { DocumentSaver::saveAs(this, path, status); }
 void Document::saveCopyAs(const std::wstring& path, Status& status, bool omitLinks, bool dropXAssetRefsOutsideSave) {
-  DocumentMgr::get()->writeToDiskAsANewDocument(m_pImpl->collectAllAssets(), documentType(), path, status,
-                                                /*includeHidden*/ false, dropXAssetRefsOutsideSave, omitLinks);
+  DocumentMgr::get()->impl()->writeToDiskAsANewDocument(m_pImpl->collectAllAssets(), documentType(), path, status,
+                                                        /*includeHidden*/ false, dropXAssetRefsOutsideSave, omitLinks,
+                                                        /*whole*/ this);
 }
 bool Document::close() { return m_pImpl->close(); }
 

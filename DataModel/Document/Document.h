@@ -278,7 +278,8 @@ public:
   // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
   // of a file that this one references. A copy that was opened for reference ceases to be one.
   void saveAs(const std::wstring& path, Status&);
-  // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is.
+  // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is. When
+  // references are dropped, closed assets with some to other documents are left out, with a warning.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
   // The application calls it when the cloud has taken the saved version; links and the active asset's adapter are told.
   void finaliseSave(const std::wstring& lineageUrn);

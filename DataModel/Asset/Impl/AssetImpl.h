@@ -99,7 +99,8 @@ public:
   // written anew then. Of what isn't, the data may be lost: no save can write such an asset, and each says so.
   void noteOverwrittenFile(bool isOverwritten);
   bool isLost() const { return m_bLost; }
-  std::wstring lostText() const;
+  std::wstring lostText() const { return lostText(m_name, m_pDocument); }
+  static std::wstring lostText(const std::wstring& name, const Document*);
 
   // Hidden assets
   bool isHidden() const { return m_bHidden; }
@@ -171,6 +172,7 @@ public:
   void moveExternalFiles(Status&);
   void copyExternalRecords(const ZipFolder& copy, const std::wstring& path, std::vector<ExternalCopy>& toMake,
                            Status&) const;
+  std::map<std::wstring, std::wstring> externalFileBases() const;  // of its records, by their relative places
 
   // References to other assets
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
@@ -255,7 +257,8 @@ private:
   bool isBelowChildOf(const Asset*) const;
   std::wstring lockedText() const;
   std::wstring closeRefusal() const;
-  bool takeStoredName();  // false, with an alert: another asset has it now
+  bool outlivesClose() const;  // in the package
+  bool canStayAsStored();      // false, with an alert, while the file needs a newer state of the asset
   void leaveHistory();
   void reportUninitialized(Status&) const;
   static bool loadWithAddIns(const std::vector<Asset*>&, Status&);

@@ -79,6 +79,12 @@ void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& p
   });
 }
 
+std::map<std::wstring, std::wstring> AssetImpl::externalFileBases() const {
+  std::map<std::wstring, std::wstring> bases;
+  forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) { folder.addExternalFileBases(bases); });
+  return bases;
+}
+
 void AssetImpl::deleteExternalFilesAfterSave() const {
   forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
     for (const auto& [path, part] : folder.mapBlobParts()) part->deleteExternalFileAfterSave();

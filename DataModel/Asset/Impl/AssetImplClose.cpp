@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/DocTransactorEntity.h"
@@ -59,11 +60,14 @@ std::wstring AssetImpl::closeRefusal() const {
   return m_nLockCount != 0 ? lockedText() : Occupation::refusal(Occupation::eCloseAsset, m_pAsset);
 }
 
+bool AssetImpl::outlivesClose() const {
+  return !m_pDocument->isClosing() && !m_pDetachedFolder && packageAssetFolder();
+}
+
 // The package keeps the folder of a closed asset as it was last saved. The next open finds the folder by the name in
 // its manifest.
-bool AssetImpl::takeStoredName() {
-  ZipFolder* const folder = m_pDocument->isClosing() || m_pDetachedFolder ? nullptr : packageAssetFolder();
-  if (!folder) return true;
+bool AssetImpl::canStayAsStored() {
+  ZipFolder* const folder = packageAssetFolder();
   const bool isBinary = DocumentStreamer::hasManifest(folder, /*binary*/ true);  // The next save may change the form.
   const std::wstring stored = DocumentStreamerFactory::get().streamer(isBinary, m_pDocument)->storedAssetName(folder);
   Status status;
@@ -86,14 +90,14 @@ bool AssetImpl::close() {
     clearAssetRefs();
     return true;
   }
-  if (!takeStoredName()) return false;
+  const bool isKept = outlivesClose();
+  if (isKept && !canStayAsStored()) return false;
   OwnedDocuments kept;
   if (const TransactionMgr* const history = m_pDocument->transactionMgr()) kept.add(history);
   m_bClosing = true;
   const DocumentImpl::LosingAsset losing(m_pDocument->impl());
   const Irrevocable irrevocable;
-  if (!m_pDocument->isClosing() && belongsToDocument() && !m_pDetachedFolder && packageAssetFolder())
-    m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
+  if (isKept) m_pDocument->impl()->closedAssets().add(m_pAsset);
   if (m_bInitialized && isListed()) {
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetClosing(&event);

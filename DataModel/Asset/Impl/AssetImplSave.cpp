@@ -91,16 +91,13 @@ void AssetImpl::noteOverwrittenFile(bool isOverwritten) {
   if (isOverwritten && canBeWritten) m_bPendingSave = true;
   if (!isOverwritten && !m_bLost) return;
   const ZipFolder* const folder = canBeWritten ? nullptr : packageAssetFolder();
-  const std::vector<ZipPart*> parts = folder ? folder->partsThatEndWith({}) : std::vector<ZipPart*>();
-  m_bLost = std::ranges::any_of(parts, [](const ZipPart* part) {
-    return !DocumentStreamer::mayLack(ToHString(part->getName())) && part->content().isLost();
-  });
+  m_bLost = folder && DocumentStreamer::isLost(*folder);
 }
 
-std::wstring AssetImpl::lostText() const {
+std::wstring AssetImpl::lostText(const std::wstring& name, const Document* document) {
   return formatText(
-      L"The asset %1% of %2% is not written: only the file held its data, which can no longer be read from it.", m_name,
-      m_pDocument->displayName());
+      L"The asset %1% of %2% is not written: only the file held its data, which can no longer be read from it.", name,
+      document->displayName());
 }
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {

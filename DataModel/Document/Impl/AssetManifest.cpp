@@ -9,7 +9,10 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/ManifestFields.h"
+#include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Migration/MigrationInfo.h"
+#include "DataModel/Stream/XmlManifestStream.h"
+#include "Platform/Streams/ZipFolder.h"
 
 namespace Qv {
 namespace {
@@ -54,6 +57,18 @@ bool allFields(Fields& field, AssetManifest& m) {
   });
   return true;
 }
+}
+
+std::optional<AssetManifest> AssetManifest::storedIn(ZipFolder& folder) {
+  AssetManifest stored;
+  XMLDocument document(false);
+  if (const IBinaryReadStream* const stream = AssetManifestStreamCreator(&folder).openManifestStream())
+    stored.read(stream);
+  else if (folder.extractPartToXmlDoc(document, XmlManifestStream::manifestFileName()))
+    stored.read(document.root());
+  else
+    return std::nullopt;
+  return stored;
 }
 
 bool AssetManifest::read(const IBinaryReadStream* stream) {

@@ -4,6 +4,7 @@
 
 #include <boost/uuid/uuid.hpp>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,7 @@ class IBinaryReadStream;
 class IBinaryWriteStream;
 class XMLDocument;
 class XMLNode;
+class ZipFolder;
 
 struct AssetManifest {
   struct Reference {  // to another asset
@@ -42,6 +44,8 @@ struct AssetManifest {
   std::vector<Reference> references;
   unsigned nextSegmentId = 0;
   std::vector<StoredSegment> segments;
+
+  static std::optional<AssetManifest> storedIn(ZipFolder&);  // in either form; none in a folder without one
 
   bool read(const IBinaryReadStream*);  // false for a newer layout
   void write(IBinaryWriteStream*);

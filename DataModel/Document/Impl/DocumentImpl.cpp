@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
@@ -47,6 +48,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
       m_currentVersion(UuidGenerator::generateRandomUuid()),
       m_bOnDisk(!path.empty()),
       m_nPersistedVersion(Document::latestPersistedVersion()),
+      m_pClosedAssets(std::make_unique<ClosedAssets>(document)),
       m_pExternalFiles(std::make_unique<ExternalFiles>()),
       m_pMigrators(std::make_unique<DocumentMigrators>(document)),
       m_pOwnership(std::make_shared<Ownership>(document)) {

@@ -17,6 +17,7 @@
 
 namespace Qv {
 class ArchiveFolder;
+class ClosedAssets;
 class DataModelTransactor;
 class DocTransactorEntity;
 class DocumentMigrators;
@@ -224,7 +225,8 @@ public:
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   AssetList assetList(bool hidden) const;
-  std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
+  std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones; those in memory
+  ClosedAssets& closedAssets() const { return *m_pClosedAssets; }  // the others that belong to the document
   // For steps that tell the application of something: one that its receivers have closed meanwhile is left out.
   void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
@@ -504,6 +506,7 @@ private:
   boost::uuids::uuid m_activeAssetGuid{};  // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
+  const std::unique_ptr<ClosedAssets> m_pClosedAssets;
   const std::unique_ptr<ExternalFiles> m_pExternalFiles;
   std::unique_ptr<DocumentMigrators> m_pMigrators;
 

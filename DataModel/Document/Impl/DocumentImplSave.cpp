@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
@@ -173,18 +174,11 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
 // package in its form.
 bool DocumentImpl::canChangeForm() const {
   const ZipFolder* const root = m_pZipPackage->getRoot();
-  const auto isStored = [](const ZipFolder* folder) {
-    return DocumentStreamer::hasManifest(folder, /*binary*/ true) ||
-           DocumentStreamer::hasManifest(folder, /*binary*/ false);
-  };
-  if (!isStored(root)) return true;
+  if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
+    return true;
   std::vector<Asset*> assets = collectAllAssets();
-  std::set<const ZipFolder*> folders;
-  for (const Asset* const asset : assets) folders.insert(asset->impl()->packageAssetFolder());
-  for (unsigned i = 0; i < root->folders(); ++i)
-    if (isStored(root->folder(i)) && !folders.contains(root->folder(i))) return false;
   assets.insert(assets.end(), m_detachedAssets.begin(), m_detachedAssets.end());  // an undo may bring them back
-  return !m_pMigrators->isNeeded() && !m_pMigrators->failure().isError() &&
+  return m_pClosedAssets->all().empty() && !m_pMigrators->isNeeded() && !m_pMigrators->failure().isError() &&
          std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
            return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
          });

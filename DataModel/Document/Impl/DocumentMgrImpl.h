@@ -159,9 +159,11 @@ public:
   void removeRecoveredXRefPath(const std::wstring&);
   std::set<std::wstring> recoveredXRefPaths() const;
 
-  // Copies and backups. A context serves one write; a failure is in the status and leaves the target as it was.
+  // Copies and backups. A context serves one write; a failure is in the status and leaves the target as it was. The
+  // copy of a whole document gets its closed assets, too.
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
-                                 bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
+                                 bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks,
+                                 const Document* whole = nullptr);
   void saveToDocument(WriteToDiskSaveContext*, Status&);
   // The first two steps of a backup, for whoever lets the UI thread go on between them and saves the package later.
   void prepareBackup(AutoSaveContext&, Status&);

@@ -60,7 +60,7 @@ std::vector<Asset*> DocumentMgrImpl::_toBeCopiedSrcAssets(const std::vector<Asse
 
 void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& assets, DocumentType* type,
                                                 const std::wstring& path, Status& status, bool includeHidden,
-                                                bool dropXAssetRefsOutsideSave, bool omitLinks) {
+                                                bool dropXAssetRefsOutsideSave, bool omitLinks, const Document* whole) {
   const AutoSaveDisabler noAutoSave(nullptr);
   if (path.empty() || document(path, /*asSpelled*/ true))
     return status.addError(
@@ -70,6 +70,7 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
   ScopedStatusMerger writing(status);
   const CopiedDocuments sources(all, path, writing);
   WriteToDiskSaveContext context(all, type, absolutePathOf(path));
+  context.copyWhole(whole);
   context.setOmitLinks(omitLinks);
   context.setDropXAssetRefsOutsideSave(dropXAssetRefsOutsideSave);
   catchInto(writing, L"Got an unknown exception when saving document.", [&] {

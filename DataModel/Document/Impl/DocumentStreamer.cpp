@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
 #include "DataModel/Document/Impl/BinaryDocumentStreamer.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -157,6 +158,11 @@ public:
       if (ZipFolder* const folder = asset->impl()->isLost() ? asset->impl()->packageAssetFolder() : nullptr;
           m_root.removeFolder(folder, /*deleteIt*/ false))
         m_folders.push_back(folder);
+    const ClosedAssets& closed = document->impl()->closedAssets();
+    for (const ClosedAssets::One& one : closed.all())
+      if (ZipFolder* const folder = closed.isLost(one) ? closed.folder(one) : nullptr;
+          m_root.removeFolder(folder, /*deleteIt*/ false))
+        m_folders.push_back(folder);
   }
   ~WithoutLostAssets() {
     for (ZipFolder* const folder : m_folders) m_root.addFolder(folder);
@@ -183,6 +189,7 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   // After the last event, since a receiver may delete some. It tells of those that are missing.
   for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
     if (!asset->impl()->isLost()) asset->impl()->moveExternalFiles(status);
+  m_pDocument->impl()->closedAssets().moveExternalFiles(status);
   checkBeforeReplace(status);
   if (status.isError()) return;
   const WithoutLostAssets lost(m_pDocument);
@@ -197,6 +204,7 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
 void DocumentStreamer::checkBeforeReplace(Status& status) const {
   std::set<const ZipFolder*> folders{nullptr};
   std::set<boost::uuids::uuid> guids;
+  for (const ClosedAssets::One& closed : m_pDocument->impl()->closedAssets().all()) guids.insert(closed.manifest.guid);
   for (const Asset* const asset : m_pDocument->impl()->collectAllAssets()) {
     if (asset->impl()->isLost()) continue;
     ZipFolder* const folder = asset->impl()->packageAssetFolder();
@@ -215,6 +223,9 @@ void DocumentStreamer::doSave(Status& status) {
     asset->clearChange();  // no later save can write it either
     return true;
   });
+  const ClosedAssets& closed = m_pDocument->impl()->closedAssets();
+  for (const ClosedAssets::One& one : closed.all())
+    if (closed.isLost(one)) status.addWarning(closed.lostText(one));
   if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
@@ -277,6 +288,12 @@ bool DocumentStreamer::packageHasBinaryManifest(const ZipPackage* package) {
 bool DocumentStreamer::mayLack(const std::string& part) {
   const std::string_view stem = std::string_view(part).substr(0, part.rfind('.'));
   return stem != "Manifest" && stem != "MetaStream" && stem != "BulkStream";
+}
+
+bool DocumentStreamer::isLost(const ZipFolder& folder) {
+  return std::ranges::any_of(folder.partsThatEndWith({}), [](const ZipPart* part) {
+    return !mayLack(ToHString(part->getName())) && part->content().isLost();
+  });
 }
 
 bool DocumentStreamer::hasManifest(const ZipFolder* folder, bool binary) {

@@ -37,6 +37,7 @@ public:
   virtual std::wstring storedAssetName(ZipFolder*) const = 0;  // by its manifest; empty when there is none
   static unsigned latestVersion();                             // of the manifests
   static bool mayLack(const std::string& part);                // a file opens without a part of that name
+  static bool isLost(const ZipFolder&);                        // others have written over a part that a file needs
   static bool hasManifest(const ZipFolder*, bool binary);      // of an asset, or of the document in the root
   static bool packageHasBinaryManifest(const ZipPackage*);
 

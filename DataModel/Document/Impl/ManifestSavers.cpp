@@ -5,6 +5,7 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -74,6 +75,8 @@ DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
   if (const Asset* const active = document->toBeSavedActiveAsset()) manifest.m_activeAssetGuid = active->guid();
   for (const Asset* const asset : document->assets()) manifest.m_visibleAssetNames.push_back(asset->name());
   for (const Asset* const asset : document->hiddenAssets()) manifest.m_hiddenAssetNames.push_back(asset->name());
+  document->closedAssets().addNames(manifest.m_visibleAssetNames, /*hidden*/ false);
+  document->closedAssets().addNames(manifest.m_hiddenAssetNames, /*hidden*/ true);
   manifest.m_bNameFollowsFile = document->nameFromPath();
   manifest.m_documentName = document->documentName();
   manifest.m_lineageSnapshot = document->lineageUrl();

@@ -39,19 +39,14 @@ ZipFolder* copyFolderAs(const ZipFolder& folder, ZipFolder& root, const std::wst
 
 // The streams in a copied folder are those of the version and the types that its manifest names.
 void keepWhatDescribesStreams(AssetManifest& manifest, ZipFolder& folder) {
-  AssetManifest stored;
-  XMLDocument document(false);
-  if (const IBinaryReadStream* const stream = AssetManifestStreamCreator(&folder).openManifestStream())
-    stored.read(stream);
-  else if (folder.extractPartToXmlDoc(document, XmlManifestStream::manifestFileName()))
-    stored.read(document.root());
-  if (stored.guid != manifest.guid)
+  std::optional<AssetManifest> stored = AssetManifest::storedIn(folder);
+  if (!stored || stored->guid != manifest.guid)
     throw Exception(formatText(L"The stored data of asset %1% is missing.", manifest.name));
-  manifest.persistedVersion = stored.persistedVersion;
-  manifest.typeId = stored.typeId;
-  if (!stored.baseServerTypeId.empty()) manifest.baseServerTypeId = stored.baseServerTypeId;
-  manifest.maxMigratorNumbers = std::move(stored.maxMigratorNumbers);
-  manifest.segments = std::move(stored.segments);
+  manifest.persistedVersion = stored->persistedVersion;
+  manifest.typeId = stored->typeId;
+  if (!stored->baseServerTypeId.empty()) manifest.baseServerTypeId = stored->baseServerTypeId;
+  manifest.maxMigratorNumbers = std::move(stored->maxMigratorNumbers);
+  manifest.segments = std::move(stored->segments);
 }
 }
 
@@ -64,6 +59,7 @@ WriteToDiskSaveContext::WriteToDiskSaveContext(Document* document, const std::ws
     : SaveContext(document, path),
       m_pDocumentType(document->documentType()),
       m_pDocument(document),
+      m_pWhole(document),
       m_documentIdentifier(document->identifier()) {}
 
 WriteToDiskSaveContext::~WriteToDiskSaveContext() = default;
@@ -84,12 +80,14 @@ void WriteToDiskSaveContext::runStep(Status& status, const std::function<void(St
 void WriteToDiskSaveContext::prepare(Status& status) {
   runStep(status, [this](Status& own) {
     leaveOutLost(own);
+    chooseClosedAssets(own);
     checkAssets(own);
     if (own.isError() || !attach(own)) return;
     m_pPackage = ZipPackage::create(m_path, own);
     initialize();
     fireAssetSaving();
     for (Asset* const asset : m_assets) placeAsset(asset, own);
+    for (const ClosedAssets::One* const asset : m_closedAssets) placeClosedAsset(*asset);
     if (own.isError()) return;
     m_pSegmentSaver = std::make_unique<SegmentSaver>(this);
     m_pSegmentSaver->prepare(own);
@@ -108,6 +106,43 @@ void WriteToDiskSaveContext::leaveOutLost(Status& status) {
     if (isLost) m_assetSet.erase(asset);
     return isLost;
   });
+}
+
+// They are copied as they are stored, so none of their references can be dropped.
+void WriteToDiskSaveContext::chooseClosedAssets(Status& status) {
+  if (!m_pWhole) return;
+  const ClosedAssets& closed = m_pWhole->impl()->closedAssets();
+  for (const ClosedAssets::One& one : closed.all()) {
+    const bool leadsOut = std::ranges::any_of(
+        one.manifest.references, [](const AssetManifest::Reference& reference) { return !reference.linkName.empty(); });
+    if (closed.isLost(one))
+      status.addWarning(closed.lostText(one));
+    else if (leadsOut && dropXAssetRefsOutsideSave())
+      status.addWarning(formatText(L"The asset %1% is not in the copy: it is closed, and references other documents.",
+                                   one.manifest.name));
+    else
+      m_closedAssets.push_back(&one);
+  }
+}
+
+void WriteToDiskSaveContext::copyLinksOfClosedAssets() {
+  const LinkMgr* const own = m_closedAssets.empty() ? nullptr : LinkMgr::find(m_pWhole);
+  for (const ClosedAssets::One* const one : m_closedAssets)
+    for (const AssetManifest::Reference& reference : one->manifest.references)
+      if (const std::shared_ptr<LinkInfo> link = own ? own->linkInfo(reference.linkName) : nullptr)
+        LinkMgrImpl::get(this)->impl()->copyLink(*link, /*addUse*/ true);
+}
+
+void WriteToDiskSaveContext::placeClosedAsset(const ClosedAssets::One& one) {
+  const ZipFolder& stored = *m_pWhole->impl()->closedAssets().folder(one);
+  ZipFolder& folder = *copyFolderAs(stored, *m_pPackage->getRoot(), one.manifest.name);
+  if (isBinary() && !DocumentStreamer::hasManifest(&folder, /*binary*/ true))
+    AssetManifest(one.manifest).write(AssetManifestStreamCreator(&folder).createManifestStream());
+  for (ClosedAssets::MovedFile& file :
+       ClosedAssets::filesToMove(one, folder, m_pWhole, externalBlobsBase(), *m_pExternalFiles)) {
+    file.copy.record.write(*file.folder, file.part);
+    m_externalCopies.push_back(std::move(file.copy));
+  }
 }
 
 // What the next open would refuse must not be written.
@@ -131,6 +166,7 @@ void WriteToDiskSaveContext::checkAssets(Status& status) const {
 
 void WriteToDiskSaveContext::initialize() {
   _adjustXAssetRefsAndExternalLinks();
+  copyLinksOfClosedAssets();
   const auto isActive = [](const Asset* asset) { return asset == asset->document()->impl()->toBeSavedActiveAsset(); };
   auto active = std::find_if(m_assets.begin(), m_assets.end(), isActive);
   if (active == m_assets.end())
@@ -236,10 +272,12 @@ DocumentManifest WriteToDiskSaveContext::documentManifest() const {
   manifest.m_versionGuid = m_bAutoSaving ? m_pDocument->impl()->backupVersion() : UuidGenerator::generateRandomUuid();
   if (!m_bAutoSaving) manifest.m_previousVersions.clear();
   if (m_pDocument) return manifest;
-  manifest.m_visibleAssetNames.clear();
-  manifest.m_hiddenAssetNames.clear();
-  for (const Asset* const asset : m_assets)
-    (staysHidden(asset) ? manifest.m_hiddenAssetNames : manifest.m_visibleAssetNames).push_back(asset->name());
+  if (!m_pWhole) {
+    manifest.m_visibleAssetNames.clear();
+    manifest.m_hiddenAssetNames.clear();
+    for (const Asset* const asset : m_assets)
+      (staysHidden(asset) ? manifest.m_hiddenAssetNames : manifest.m_visibleAssetNames).push_back(asset->name());
+  }
   manifest.m_bNameFollowsFile = true;
   manifest.m_lineageSnapshot = L"NA_EXPORT";
   return manifest;

@@ -4,6 +4,7 @@
 // Each asset goes one of two ways. A loaded one is written, its entities' hooks making its blobs anew. Any other is
 // copied: its folder is shared with the stored package, and only its manifest is brought up to date. The steps are
 // prepare, read and writePackage; after one that fails the others do nothing, and the target stays as it was.
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
 #include "DataModel/Document/Impl/SaveContext.h"
@@ -25,6 +26,8 @@ public:
   WriteToDiskSaveContext(std::vector<Asset*> assets, DocumentType*, const std::wstring& path);
   ~WriteToDiskSaveContext() override;
 
+  // The assets are all that the document has in memory. Its closed ones are copied with them.
+  void copyWhole(const Document* document) { m_pWhole = document; }
   // Attaches the context, tells the receivers, copies folders, calls the entities' hooks and takes all that the
   // manifests say. Nothing else may change the documents meanwhile.
   void prepare(Status&);
@@ -60,6 +63,9 @@ protected:
 private:
   void runStep(Status&, const std::function<void(Status&)>& step);
   void leaveOutLost(Status&);
+  void chooseClosedAssets(Status&);
+  void copyLinksOfClosedAssets();
+  void placeClosedAsset(const ClosedAssets::One&);
   void checkAssets(Status&) const;
   void placeAsset(Asset*, Status&);
   std::wstring folderName(const Asset*) const;
@@ -72,6 +78,8 @@ private:
 
   DocumentType* const m_pDocumentType;
   Document* const m_pDocument = nullptr;
+  const Document* m_pWhole = nullptr;  // the one whose assets all are copied
+  std::vector<const ClosedAssets::One*> m_closedAssets;
   const boost::uuids::uuid m_documentIdentifier;
   ESaveState m_saveState = eWritePending;
   std::shared_ptr<ZipPackage> m_pPackage;

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -271,6 +272,15 @@ bool LinkMgrImpl::isLinkedDocumentLatest(const Document* target) const {
   return link && link->isLatestVersion();
 }
 
+void LinkMgrImpl::addUsesOf(const AssetManifest& closed) {
+  for (const AssetManifest::Reference& reference : closed.references) {
+    if (reference.linkName.empty()) continue;
+    LinkPtr link = find(m_links, reference.linkName);
+    if (!link) link = savedLink(reference.linkName);  // A change that was not saved has taken it away.
+    if (link) copyLink(*link, /*addUse*/ true);
+  }
+}
+
 // Renaming
 
 // The assets store the name too, so the next save has to write them. They are loaded first, since streams in XML name
@@ -399,7 +409,8 @@ std::vector<StoredLink> LinkMgrImpl::linksToStore() const {
 bool LinkMgrImpl::hasRecordWith(const std::wstring& name) const {
   if (!find(m_links, name)) return false;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
-  return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); });
+  return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); }) ||
+         m_pDocument->impl()->closedAssets().usesLink(name);
 }
 
 std::optional<std::set<std::wstring>> LinkMgrImpl::namesInUse() const {
@@ -413,7 +424,8 @@ std::optional<std::set<std::wstring>> LinkMgrImpl::namesInUse() const {
 std::optional<std::set<std::wstring>> LinkMgrImpl::namesUsedBySegments() const {
   std::set<std::wstring> names;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
-  if (std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->hasUnreadXml(); }))
+  if (!m_pDocument->impl()->closedAssets().all().empty() ||
+      std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->hasUnreadXml(); }))
     return std::nullopt;
   for (const Asset* const asset : assets)
     for (unsigned i = 0; i < asset->segments(); ++i)

@@ -15,6 +15,7 @@ class IBinaryReadStream;
 class IBinaryWriteStream;
 class Segment;
 class XMLNode;
+struct AssetManifest;
 
 class LinkMgrImpl {
 public:
@@ -87,6 +88,7 @@ public:
   bool removeTransientLink(const std::wstring& name, bool removeAll) {
     return remove(m_transientLinks, name, removeAll);
   }
+  void addUsesOf(const AssetManifest&);  // For an asset that from now on only the package has.
   static void setUnresolved(LinkInfo&);  // It loses its target and finds none again, but keeps its paths.
   void rebase();                         // After the document has got another path.
 
@@ -132,6 +134,7 @@ private:
   LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
   static void setLoadedBase(LinkInfo&, const std::wstring& base, const std::wstring& asOpened);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
+  LinkPtr savedLink(const std::wstring& name) const;  // As the document's file has it.
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);
 

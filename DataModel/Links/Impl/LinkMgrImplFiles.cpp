@@ -171,6 +171,18 @@ void LinkMgrImpl::addLoaded(const LinkPtr& link, const std::wstring& base, const
   insert(m_links, link);
 }
 
+LinkMgrImpl::LinkPtr LinkMgrImpl::savedLink(const std::wstring& name) const {
+  ClosedFileEditor file(m_pDocument->absolutePath());
+  const DocumentManifest* const manifest = file.anyManifest();
+  if (!manifest) return nullptr;
+  for (const auto& [link, useCount] : manifest->m_links) {
+    if (link->name() != name) continue;
+    setLoadedBase(*link, sourceDocPath(), LinkUtility::originalPathOf(m_pDocument));
+    return link;
+  }
+  return nullptr;
+}
+
 bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
   const std::wstring lineage = link.lineageUrn();
   if (!lineage.empty()) return lineage == m_pDocument->lineageUrl();

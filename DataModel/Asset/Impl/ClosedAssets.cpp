@@ -1,0 +1,83 @@
+#include "DataModel/Asset/Impl/ClosedAssets.h"
+
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "Platform/Base/Text.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace Qv {
+void ClosedAssets::add(Asset* asset) {
+  const AssetImpl* const impl = asset->impl();
+  std::optional<AssetManifest> manifest = AssetManifest::storedIn(*impl->packageAssetFolder());
+  m_pDocument->impl()->assetNames().add(asset->name());  // The folder keeps the name.
+  if (!manifest) return;                                 // It was never saved.
+  if (manifest->baseServerTypeId.empty()) manifest->baseServerTypeId = asset->assetType()->baseServerIdentifier();
+  if (const LinkMgr* const links = LinkMgr::find(m_pDocument)) links->impl()->addUsesOf(*manifest);
+  const std::vector<Asset*>& listed =
+      impl->isHidden() ? m_pDocument->impl()->hiddenAssets() : m_pDocument->impl()->assets();
+  const auto place = static_cast<std::size_t>(std::ranges::find(listed, asset) - listed.begin());
+  m_assets.push_back({std::move(*manifest), place, impl->externalFileBases()});
+}
+
+bool ClosedAssets::usesLink(const std::wstring& name) const {
+  return std::ranges::any_of(m_assets, [&](const One& one) {
+    return std::ranges::find(one.manifest.references, name, &AssetManifest::Reference::linkName) !=
+           one.manifest.references.end();
+  });
+}
+
+// The one that was closed last comes first, since the others had their places before that.
+void ClosedAssets::addNames(std::vector<std::wstring>& names, bool hidden) const {
+  for (const One& one : std::views::reverse(m_assets))
+    if (one.manifest.isHidden == hidden)
+      names.insert(names.begin() + static_cast<std::ptrdiff_t>(std::min(one.place, names.size())), one.manifest.name);
+}
+
+ZipFolder* ClosedAssets::folder(const One& one) const {
+  return m_pDocument->impl()->assetZipFolder(one.manifest.name, /*create*/ false);
+}
+
+bool ClosedAssets::isLost(const One& one) const { return DocumentStreamer::isLost(*folder(one)); }
+
+std::wstring ClosedAssets::lostText(const One& one) const {
+  return AssetImpl::lostText(one.manifest.name, m_pDocument);
+}
+
+std::vector<ClosedAssets::MovedFile> ClosedAssets::filesToMove(const One& one, ZipFolder& folder,
+                                                               const Document* document, const std::wstring& path,
+                                                               ExternalFiles& files) {
+  std::vector<MovedFile> moved;
+  for (unsigned i = 0; i < folder.folders(); ++i)
+    for (const ZipPart* const part : folder.folder(i)->partsThatEndWith(BlobPart::externalSuffix())) {
+      const std::optional<ExternalRecord> record = ExternalRecord::read(part);
+      const auto base = record ? one.fileBases.find(record->relativePlace()) : one.fileBases.end();
+      if (base == one.fileBases.end()) continue;
+      ExternalSource source = document->impl()->externalFiles().sourceOf(*record, base->second);
+      if (source.path.empty() || (base->second == path && !source.held)) continue;
+      const std::wstring name = part->getName();
+      const ExternalRecord wanted(path, one.manifest.name,
+                                  name.substr(0, name.size() - BlobPart::externalSuffix().size()),
+                                  record->sourcePath());
+      moved.push_back({folder.folder(i), name, {std::move(source), files.reserve(wanted.renamed(), path), path}});
+    }
+  return moved;
+}
+
+void ClosedAssets::moveExternalFiles(Status& status) {
+  ExternalFiles& files = m_pDocument->impl()->externalFiles();
+  const std::wstring path = m_assets.empty() ? std::wstring() : ExternalRecord::baseOf(m_pDocument);
+  for (One& one : m_assets)
+    for (const MovedFile& file : filesToMove(one, *folder(one), m_pDocument, path, files)) {
+      if (!files.store(file.copy, status)) return;
+      file.copy.record.write(*file.folder, file.part);
+      one.fileBases[file.copy.record.relativePlace()] = path;
+    }
+}
+}

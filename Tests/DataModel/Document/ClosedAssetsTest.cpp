@@ -1,0 +1,137 @@
+// An asset that is closed while its document stays open belongs to the document as it was last saved.
+#include "DataModel/AutoSave/AutoSavedFileInfo.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/DataModel/Blob/Blobs.h"
+#include "Tests/DataModel/entity/Node.h"
+
+namespace Qv {
+namespace {
+using EntityTests::Node;
+
+class ClosedAssetsTest : public BlobsTest, public testing::WithParamInterface<bool> {
+protected:
+  static StrongRef<Node> root(const Asset* asset) { return design(asset)->rootEntity("root"); }
+  static void addNode(Asset* asset, const std::string& name, const StrongRef<Node>& child = {}) {
+    const StrongRef<Node> node = Node::make(design(asset));
+    node->child(child);
+    design(asset)->addRoot(node, name);
+    asset->markDirty(/*newRevision*/ true);
+  }
+  static void use(Asset* asset, Asset* target, const std::string& name) {
+    asset->addAssetRef(target, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
+    addNode(asset, name, root(target));
+  }
+  Asset* part(const std::string& name) const {
+    Status status;
+    Asset* const asset = DocumentMgr::get()->openForReference(path(name), status, nullptr)->asset(0u);
+    asset->fullyInitializeIfNeeded(status);
+    return asset;
+  }
+  Document* create(const std::string& name) const {
+    Document* const document = createDocument();
+    document->path(path(name));
+    addNode(document->asset(0u), "root");
+    return document;
+  }
+
+  // B has a note inside the package and one beside it. It references A, a part, and by an indirect link the part's
+  // bolt.
+  Document* openTop() const {
+    save(create("bolt.design"));
+    Document* document = create("part.design");
+    use(document->asset(0u), part("bolt.design"), "bolt");
+    save(document);
+    document = create("top.design");
+    Asset* const b = createAsset(document, L"B");
+    for (Asset* const asset : {b, createAsset(document, L"C")}) addNode(asset, "root");
+    for (const bool external : {false, true}) addNote(b, external ? "out" : "in", "note", external);
+    use(b, document->asset(0u), "toA");
+    use(b, part("part.design"), "toPart");
+    root(b)->setValue("bolt", new PassiveRef<Entity>(root(part("part.design")->refdAsset(0u)).target()));
+    save(document);
+    DocumentMgr::get()->impl()->closeAll();
+    return open(path("top.design"));
+  }
+
+  static std::string text(const StrongRef<Entity>& entity) {
+    if (const auto* const note = dynamic_cast<Note*>(entity.target())) return "=" + note->storedText();
+    auto* const node = dynamic_cast<Node*>(entity.target());
+    if (node->child().getTarget()) return "+";
+    const PassiveRef<Entity>* const bolt = node->getValue<PassiveRef<Entity>>("bolt");
+    return !bolt ? "" : bolt->getTarget() ? "+" : "?";
+  }
+  static std::string contents(Document* document) {
+    std::string all;
+    for (unsigned i = 0; i < document->allAssets(); ++i) {
+      std::vector<std::string> names;
+      design(document->allAsset(i))->rootEntityIds(names);
+      std::ranges::sort(names);
+      all += ToHString(document->allAsset(i)->name()) + ":";
+      for (const std::string& name : names) all += " " + name + text(design(document->allAsset(i))->rootEntity(name));
+      all += "; ";
+    }
+    return all;
+  }
+  std::string contents(const std::string& name) const {
+    Document* const document = open(path(name));
+    return document ? contents(document) : "";
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(, ClosedAssetsTest, testing::Bool(),
+                         [](const auto& test) { return std::string(test.param ? "binary" : "xml"); });
+
+TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
+  const BinaryPersistenceSwitch binary(GetParam());
+  const Backups backups;
+  Status status;
+  const auto moveAway = [this] {
+    for (const char* const name : {"top.design", "top.Blobs"}) std::filesystem::remove_all(path(name));
+  };
+  const std::pair<const char*, std::function<std::string(Document*)>> ways[] = {
+      {"save", [&](Document* top) { return save(top), "top.design"; }},
+      {"save as", [&](Document* top) { return top->saveAs(path("other.design"), status), moveAway(), "other.design"; }},
+      {"save copy as",
+       [&](Document* top) {
+         top->saveCopyAs(path("copy.design"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+         return moveAway(), "copy.design";
+       }},
+      {"backup",
+       [&](Document* top) {
+         Backups::force(top);
+         AutoSaveController* const controller = AutoSaveController::get();
+         controller->remoteTermination(true);
+         DocumentMgr::get()->impl()->closeAll();
+         controller->remoteTermination(false);
+         std::vector<AutoSavedFileInfo> records;
+         controller->getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
+         save(controller->recover(records.at(0), status));
+         return "top.design";
+       }},
+  };
+  for (const auto& [name, write] : ways)
+    for (const bool hasUnsavedChanges : {false, true}) {
+      SCOPED_TRACE(name);
+      Document* const top = openTop();
+      Asset* const b = top->asset(L"B");
+      if (hasUnsavedChanges) {
+        root(b)->deleteValue("bolt");
+        for (const char* const user : {"toA", "toPart"}) design(b)->removeRoot(user);
+        b->clearAssetRefs();
+      }
+      EXPECT_TRUE(b->close());
+      addNode(top->asset(0u), "new");
+      const std::string file = write(top);
+      DocumentMgr::get()->impl()->closeAll();
+      EXPECT_EQ(contents(file), "Design: new root; B: in=note out=note root+ toA+ toPart+; C: root; ");
+      DocumentMgr::get()->impl()->closeAll();
+    }
+  EXPECT_TRUE(status.isOk()) << status.toString();
+}
+}
+}
