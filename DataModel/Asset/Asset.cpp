@@ -5,6 +5,7 @@
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -40,7 +41,9 @@ boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
 // No file can hold two assets of one identifier.
 bool isNewHere(const Document* document, const DataModelUuidGenerator* generator) {
   const Asset* const namesake = generator ? document->findInAllAsset(generator->identifier()) : nullptr;
-  return QV_CHECK(!namesake, L"The document has an asset with this identifier: " + namesake->name());
+  return QV_CHECK(!namesake, L"The document has an asset with this identifier: " + namesake->name()) &&
+         QV_CHECK(!generator || !document->impl()->closedAssets().contains(generator->identifier()),
+                  "The document has a closed asset with this identifier");
 }
 
 // Visible and hidden assets share the folders of the package, which go by their names.

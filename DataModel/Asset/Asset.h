@@ -106,9 +106,10 @@ public:
   // events and hooks. False too when it has leaked.
   bool close();
   // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
-  // which the active asset always gets.
+  // which the active asset always gets, and one that a closed asset references.
   void erase(Status&);
-  // Takes the asset out of its document but keeps it whole, so that an undo can bring it back. The active one refuses.
+  // Takes the asset out of its document but keeps it whole, so that an undo can bring it back. The active one refuses,
+  // and so does one that a closed asset references.
   void markForDelete(Status&);
   bool isMarkedForDelete() const;
   // True while the transaction that made the asset is undone. After an abort, the asset is soon marked for delete.

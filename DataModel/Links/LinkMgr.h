@@ -69,7 +69,7 @@ public:
   std::shared_ptr<LinkInfo> updateLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType);
   std::shared_ptr<LinkInfo> updateLink(const std::wstring& name, const std::wstring& versionUrn, ELinkType);
   // Renames a persistent link, on the UI thread. Assets that use the name are loaded and marked dirty. The name of a
-  // link to another file is refused.
+  // link to another file is refused, and each name while the document has closed assets.
   void updateLinkName(const std::shared_ptr<LinkInfo>&, const std::wstring& newName);
   // Takes one use away, or all of them; a link without a use leaves the manager. False when there is no such link.
   bool removeLink(const std::wstring& name, bool removeAll);

@@ -259,6 +259,7 @@ private:
   std::wstring closeRefusal() const;
   bool outlivesClose() const;  // in the package
   bool canStayAsStored();      // false, with an alert, while the file needs a newer state of the asset
+  bool isNeededByClosedAsset(Status&) const;
   void leaveHistory();
   void reportUninitialized(Status&) const;
   static bool loadWithAddIns(const std::vector<Asset*>&, Status&);

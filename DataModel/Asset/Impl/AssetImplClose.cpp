@@ -194,12 +194,21 @@ bool AssetImpl::closeSegments() {
   return closed;
 }
 
+// Otherwise that one would lose its reference, which nobody could take out of it before.
+bool AssetImpl::isNeededByClosedAsset(Status& status) const {
+  const std::wstring user = m_pDocument->impl()->closedAssets().nameOfUser(m_pAsset);
+  if (!user.empty())
+    status.addError(formatText(L"%1% cannot be deleted: the asset %2%, which is closed, references it.", m_name, user));
+  return !user.empty();
+}
+
 void AssetImpl::erase(Status& status) {
   AutoSaveGate::pass(nullptr);
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
   if (m_bClosing) return status.addError(formatText(L"%1% cannot be erased, because it is closing.", m_name));
   if (const std::wstring refusal = closeRefusal(); !refusal.empty()) return status.addError(refusal);
+  if (isNeededByClosedAsset(status)) return;
   makeVisible();
   if (belongsToDocument()) detachFolder();
   m_pDocument->impl()->noteLastingChange();
@@ -276,6 +285,7 @@ void AssetImpl::markForDelete(Status& status) {
                                "The active asset %1% cannot be marked for delete!", m_name);
   if (const std::wstring refusal = Occupation::refusal(Occupation::eSetAside, m_pAsset); !refusal.empty())
     return status.addError(refusal);
+  if (isNeededByClosedAsset(status)) return;
   resetDocTransactorEntityIfHere();
   setAside(EState::eDeleted);
 }

@@ -26,11 +26,22 @@ void ClosedAssets::add(Asset* asset) {
   m_assets.push_back({std::move(*manifest), place, impl->externalFileBases()});
 }
 
+bool ClosedAssets::contains(const boost::uuids::uuid& guid) const {
+  return std::ranges::any_of(m_assets, [&](const One& one) { return one.manifest.guid == guid; });
+}
+
 bool ClosedAssets::usesLink(const std::wstring& name) const {
   return std::ranges::any_of(m_assets, [&](const One& one) {
     return std::ranges::find(one.manifest.references, name, &AssetManifest::Reference::linkName) !=
            one.manifest.references.end();
   });
+}
+
+std::wstring ClosedAssets::nameOfUser(const Asset* asset) const {
+  for (const One& one : m_assets)
+    for (const AssetManifest::Reference& reference : one.manifest.references)
+      if (reference.linkName.empty() && reference.targetAsset == asset->guid()) return one.manifest.name;
+  return {};
 }
 
 // The one that was closed last comes first, since the others had their places before that.

@@ -33,7 +33,9 @@ public:
   void add(Asset*);  // while it still has its references
   const std::deque<One>& all() const { return m_assets; }
 
+  bool contains(const boost::uuids::uuid&) const;
   bool usesLink(const std::wstring& name) const;  // Its segments may use others.
+  std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
   // Adds theirs to those of the assets in memory, each where it was.
   void addNames(std::vector<std::wstring>& names, bool hidden) const;
 

@@ -1,6 +1,7 @@
 #include "DataModel/Document/Impl/WriteToDocumentSaveContext.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -33,7 +34,8 @@ void WriteToDocumentSaveContext::_assignAssetGuids(Status& status) {
   std::set<boost::uuids::uuid> taken = m_guidsInTarget;
   for (Asset* const asset : m_assets) {
     m_assetGuids[asset] = m_pUuidGenerator ? m_pUuidGenerator->getUuid(asset) : UuidGenerator::generateRandomUuid();
-    if (!taken.insert(m_assetGuids[asset]).second)
+    if (!taken.insert(m_assetGuids[asset]).second ||
+        m_pTargetDocument->impl()->closedAssets().contains(m_assetGuids[asset]))
       return status.addError(formatText(L"The identifier for the copy of asset %1% is in use.", asset->name()));
   }
 }

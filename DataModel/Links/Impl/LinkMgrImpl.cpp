@@ -291,6 +291,7 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   const LinkPtr namesake = find(m_links, newName);
   if (namesake && !QV_CHECK(leadToSameFile(*namesake, *link), L"The link name " + newName + L" is taken")) return;
   if (!m_pDocument) return rename(link, newName);
+  if (!QV_CHECK(m_pDocument->impl()->closedAssets().all().empty(), "A closed asset may use the link")) return;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   Status status;
   m_pDocument->impl()->forEachAsset([&](Asset* asset) {

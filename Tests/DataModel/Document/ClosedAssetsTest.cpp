@@ -1,7 +1,9 @@
 // An asset that is closed while its document stays open belongs to the document as it was last saved.
 #include "DataModel/AutoSave/AutoSavedFileInfo.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
@@ -47,7 +49,7 @@ protected:
     use(document->asset(0u), part("bolt.design"), "bolt");
     save(document);
     document = create("top.design");
-    Asset* const b = createAsset(document, L"B");
+    Asset* const b = Asset::create(document, L"B", assetType(), new DataModelUuidGenerator(L"B"));
     for (Asset* const asset : {b, createAsset(document, L"C")}) addNode(asset, "root");
     for (const bool external : {false, true}) addNote(b, external ? "out" : "in", "note", external);
     use(b, document->asset(0u), "toA");
@@ -132,6 +134,41 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
       DocumentMgr::get()->impl()->closeAll();
     }
   EXPECT_TRUE(status.isOk()) << status.toString();
+}
+TEST_P(ClosedAssetsTest, KeepWhatTheyNeed) {
+  const BinaryPersistenceSwitch binary(GetParam());
+  Document* const top = openTop();
+  Asset *const a = top->asset(0u), *const c = top->asset(L"C");
+  const boost::uuids::uuid guid = top->asset(L"B")->guid();
+  EXPECT_TRUE(top->asset(L"B")->close());
+  top->activeAsset(c);
+  const std::pair<const char*, std::function<void(Status&)>> refused[] = {
+      {"erase what it references", [&](Status& status) { a->erase(status); }},
+      {"delete what it references", [&](Status& status) { a->markForDelete(status); }},
+      {"make another one with its identifier",
+       [&](Status& status) {
+         Alerts alerts;
+         DataModelUuidGenerator same(L"B");
+         if (!Asset::create(top, L"D", assetType(), &same)) status.addError(L"refused");
+       }},
+      {"make a copy with its identifier",
+       [&](Status& status) {
+         DocumentMgr::get()->copyAssetsToDocument({c}, top, status, /*includeHidden*/ false, false, false,
+                                                  AssetUuidGenerator::make({{c, guid}}));
+       }},
+      {"rename its link",
+       [&](Status& status) {
+         Alerts alerts;
+         LinkMgr* const links = LinkMgr::get(top);
+         links->updateLinkName(links->allLinkInfos().begin()->second, L"new");
+         if (!alerts.take().empty()) status.addError(L"refused");
+       }},
+  };
+  for (const auto& [name, change] : refused) {
+    Status status;
+    change(status);
+    EXPECT_TRUE(status.isError()) << name;
+  }
 }
 }
 }
