@@ -7,7 +7,9 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -234,7 +236,9 @@ unsigned DocumentMgr::closeUnreferencedAssets() {
   std::vector<Asset*> assets;
   getUnreferencedAssets(assets);
   for (Asset* const asset : AssetUtil::sortedForClose(assets))  // one may close others
-    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && asset->lockCount() == 0) asset->close();
+    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && asset->lockCount() == 0 &&
+        !asset->document()->impl()->migrators().needsAllAssets())
+      asset->close();
   return static_cast<unsigned>(assets.size());
 }
 

@@ -12,6 +12,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Migration/Impl/Unrecorded.h"
@@ -65,9 +66,17 @@ bool AssetImpl::outlivesClose() const {
 }
 
 // The package keeps the folder of a closed asset as it was last saved. The next open finds the folder by the name in
-// its manifest.
+// its manifest, and no migrator of the document runs again.
 bool AssetImpl::canStayAsStored() {
   ZipFolder* const folder = packageAssetFolder();
+  const wchar_t* const reason =
+      m_pDocument->impl()->migrators().needsAllAssets() ? L"%1% can't be closed before its converted document is saved."
+      : DocumentStreamer::isLost(*folder) ? L"%1% can't be closed before a save: others have written over its file."
+                                          : nullptr;
+  if (reason) {
+    QV_ALERT(formatText(reason, m_name));
+    return false;
+  }
   const bool isBinary = DocumentStreamer::hasManifest(folder, /*binary*/ true);  // The next save may change the form.
   const std::wstring stored = DocumentStreamerFactory::get().streamer(isBinary, m_pDocument)->storedAssetName(folder);
   Status status;

@@ -65,6 +65,10 @@ bool DocumentMigrators::hasDueMigrator() const {
   return isPending() && m_stage != EStage::eFailed && m_pTable && m_pTable->hasDueMigrator();
 }
 
+bool DocumentMigrators::needsAllAssets() const {
+  return hasDueMigrator() || (!m_executed.empty() && m_pDocument->isMigrated());
+}
+
 bool DocumentMigrators::isNeeded() const {
   return m_bRequired || m_stage == EStage::eRunningMigrators || hasDueMigrator();
 }

@@ -38,7 +38,9 @@ public:
   static void runIfNeeded(const std::vector<Document*>&, bool force, Status&);
   bool isNeeded() const;                                       // the document's own step is to come
   bool isPending() const { return m_stage != EStage::eNone; }  // the document keeps its stored numbers
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }     // a migration is changing the document
+  // Until the next save: its numbers say that all assets have seen the migrators.
+  bool needsAllAssets() const;
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // a migration is changing the document
   bool isUnfinished() const;
   void finish(Status&);  // before a write: completes what a load has begun; an error when that can't be done
 

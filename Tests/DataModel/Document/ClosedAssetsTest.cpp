@@ -169,6 +169,20 @@ TEST_P(ClosedAssetsTest, KeepWhatTheyNeed) {
     change(status);
     EXPECT_TRUE(status.isError()) << name;
   }
+
+  // Another program writes over the file. What is in memory can still be saved, and stays there until then.
+  writeFile("top.design", "no package");
+  {
+    Alerts alerts;
+    EXPECT_FALSE(a->close());
+    EXPECT_EQ(alerts.take().size(), 1u);
+  }
+  Status status;
+  addNode(a, "new");
+  EXPECT_TRUE(top->save(status) && a->close());
+  EXPECT_NE(status.toString().find(L"The asset B"), std::wstring::npos) << status.toString();
+  DocumentMgr::get()->impl()->closeAll();
+  EXPECT_EQ(contents("top.design"), "Design: new root; C: root; ");
 }
 }
 }

@@ -284,6 +284,19 @@ TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
          open(path())->saveAs(path(L"other.gauges"), status);
          goOnWithOther();
        }},
+      {"before an asset can be closed",
+       [&] {
+         Document* const document = open(path());
+         for (const bool isConverted : {false, true}) {
+           Alerts alerts;
+           if (isConverted) document->loadAllPersistedSegments(status);
+           EXPECT_FALSE(document->asset(1u)->close());
+           EXPECT_EQ(alerts.take().size(), 1u);
+         }
+         EXPECT_TRUE(save(document) && document->asset(1u)->close() && save(document));
+         closeAll();
+         load();
+       }},
       {"from a copy that has loaded nothing",
        [&] {
          status += saveCopy(open(path()), path(L"other.gauges"));
