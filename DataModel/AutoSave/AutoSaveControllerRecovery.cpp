@@ -75,7 +75,14 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring newer = RecoveryPlan::supersedingFile(record);
   Document* const document = newer.empty() ? DocumentMgr::get()->open(copy, status, nullptr) : openSaved(newer, status);
   if (!document) return nullptr;
-  if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
+  if (Asset* const asset = document->activeAsset()) {
+    Status firstUse;
+    asset->fullyInitializeIfNeeded(firstUse);
+    if (firstUse.isError())
+      asset->fullyInitializeIfNeeded(status);  // The second use does without parts that their add-ins can't complete.
+    else
+      status += firstUse;
+  }
   if (status.isError()) {
     if (newer.empty()) document->close();
     return nullptr;

@@ -143,6 +143,26 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   EXPECT_EQ(tree(open("top")), "top(changed)");
 }
 
+TEST_F(ChainTest, AnAssemblyComesBackWithoutAPartThatItsAddInCanNotComplete) {
+  make("part");
+  make("top", {"part"});
+  m_top = open("top");
+  root(m_top)->name(L"changed");
+  m_top->asset(0u)->markDirty(/*newRevision*/ true);
+  backUp(m_top);
+  const AutoSavedFileInfo record = crash();
+  int calls = 0;  // The part comes first, at both uses.
+  g_onAddInHook = [&](const std::string& hook) {
+    if (hook == "postFullyInitializeAsset" && ++calls <= 2) throw Exception(L"No licence");
+  };
+  Status status;
+  m_top = controller().recover(record, status);
+  g_onAddInHook = nullptr;
+  ASSERT_TRUE(m_top) << ToHString(status.toString());
+  EXPECT_NE(status.toString().find(L"No licence"), std::wstring::npos);
+  EXPECT_EQ(root(m_top)->name(), L"changed");
+}
+
 TEST_F(ChainTest, AChangeOfALinkEndsTheLoanButALookDoesNot) {
   editBoth();
   const std::shared_ptr<LinkInfo> link = onlyLink(m_top);
