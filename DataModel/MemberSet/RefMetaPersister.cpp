@@ -16,6 +16,7 @@
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -145,6 +146,9 @@ std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorConte
     if (const std::shared_ptr<LinkInfo> link = LinkMgr::get(source)->linkInfo(document))
       return links->impl()->copyLink(*link, /*addUse*/ false);
   }
+  // A link that was led to another file keeps the references.
+  if (const XAssetRef* const ref = own.asset()->xAssetRef(target.asset()))
+    if (std::shared_ptr<LinkInfo> link = links->linkInfo(ref->linkName())) return link;
   if (std::shared_ptr<LinkInfo> link = findLinkByOldName(*links, own, target)) return link;
   if (source == document || source->isClosing() || document->isClosing() || !isBelow(own.asset(), target.asset()))
     return nullptr;
