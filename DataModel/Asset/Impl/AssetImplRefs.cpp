@@ -12,6 +12,8 @@
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/EIPMgr.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/Delivery.h"
@@ -91,15 +93,13 @@ XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
   return nullptr;
 }
 
-// As a file has it. The target may be missing; one that cannot be taken is left out.
+// As a file has it. The target may be missing; one that cannot be taken is left out. Two records may lead to one
+// target, each by a link of its own: one was made from the part itself while that was open, one from its copy.
 XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
                                   const boost::uuids::uuid& savedTargetRevision, unsigned useCount,
                                   LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange) {
   AutoSaveGate::pass(nullptr);
-  if (target) {
-    if (!QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
-    if (XAssetRef* const ref = xAssetRef(target); !QV_CHECK(!ref)) return ref;
-  }
+  if (target && !QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
   return record(new XAssetRef(m_pAsset, target, linkName, targetAsset, savedTargetRevision, useCount, linkType,
                               savedPhysicalChange));
 }
@@ -160,7 +160,17 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
 void AssetImpl::releaseRef(XAssetRef* ref) {
   const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
   m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
-  if (ref->target() && xAssetRef(ref->target()) == ref) m_refsByTarget.erase(ref->target());
+  if (ref->target() && xAssetRef(ref->target()) == ref) {
+    m_refsByTarget.erase(ref->target());
+    const auto other =
+        std::ranges::find_if(m_refdAssets, [&](const XAssetRef* one) { return one->target() == ref->target(); });
+    if (other != m_refdAssets.end()) m_refsByTarget.emplace(ref->target(), *other);
+  }
+  // An undo or redo may bring back what used the target, so that stays open as long as this document.
+  const TransactionMgr* const history = m_pDocument->transactionMgr();
+  if (ref->target() && ref->target()->document() != m_pDocument && !m_pDocument->isClosing() && history &&
+      (history->hasActiveTransaction() || history->isDoingUndoRedoOrAbort()))
+    EIPMgr::get().addEIPLock(m_pDocument, ref->target()->document());
   delete ref;
 }
 

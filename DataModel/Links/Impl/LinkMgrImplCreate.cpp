@@ -90,7 +90,8 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
   } else {
     const std::wstring original = LinkUtility::originalPathOf(target);
     const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
-    if (persistent && !trial) return nullptr;
+    // A copy can be referenced while its original is away, as when an undo brings back what used it.
+    if (persistent && !trial && !target->openedForReference()) return nullptr;
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, original, LinkUtility::filePathOf(target), type, pathType,
                                       persistent, "");
     link->storePath(original);

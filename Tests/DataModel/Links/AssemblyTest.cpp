@@ -12,6 +12,7 @@
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -35,8 +36,40 @@
 #include <regex>
 #include <set>
 
+namespace Qv::AssemblyTests {
+// An instance of a part, which it references as long as it lives.
+class Component : public Entity {
+  QV_ENTITY_CLASS(Component)
+
+public:
+  static StrongRefCreator<Component> make(Segment* segment, const StrongRef<Entity>& part) {
+    return created(new Component(segment, part));
+  }
+  Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  StrongRef<Entity> part;
+
+private:
+  Component(Segment* segment, const StrongRef<Entity>& part) : Entity(segment), part(part) {
+    initializeMemberSetIfNeeded();
+  }
+  std::wstring onToString() override { return {}; }
+  void onPostCreation(DataChange::ETransact) override {
+    if (part)
+      asset()->addAssetRef(part->asset(), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
+  }
+  void onPreDeletion(DataChange::ETransact transact) override {
+    if (part) asset()->removeAssetRef(part->asset());
+    Entity::onPreDeletion(transact);
+  }
+};
+QV_IMPLEMENT_ENTITY_CLASS(Component, Entity, "", "0C4E7B52-3A9D-4D8E-8F1B-62D5A7C3E910", 0)
+void Component::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("part", &part); }
+}
+
 namespace Qv {
 namespace {
+using AssemblyTests::Component;
+
 struct AssemblyOptions {
   bool copies, threads, binary;
 };
@@ -453,6 +486,62 @@ TEST_P(AssemblyTest, aRefusedReferenceChangesNothing) {
   EXPECT_FALSE(bolt->asset(0u)->addAssetRef(unsaved->asset(0u), ELinkType::eRequired, EPathType::eAbsolute));
   EXPECT_EQ(openFiles(), "bolt unsaved");
   EXPECT_FALSE(LinkMgr::get(bolt)->hasLinks());
+}
+
+TEST_P(AssemblyTest, aPartThatIsInsertedFromItsOwnWindowServesEachOfItsInstances) {
+  make("part");
+  make("top");
+  Document* const part = open("part");
+  part->addLock(L"window");
+  const auto insert = [&](const Document* top, const std::string& name) {
+    ASSERT_TRUE(top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+    const StrongRef<Node> instance = Node::make(root(top)->segment());
+    instance->child(root(part));
+    root(top)->segment()->addRoot(instance, name);
+  };
+  for (const char* const name : {"first", "second"}) {
+    Document* const top = open("top");
+    insert(top, name);
+    save(top);
+    top->close();
+  }
+  for (const char* const last : {"top(part)", "top"}) {
+    Document* const top = open("top");
+    const std::string name = std::string(last) == "top" ? "first" : "second";
+    const Asset* const used = root(top, name)->child()->asset();
+    root(top)->segment()->removeRoot(name);
+    top->asset(0u)->removeAssetRef(used);
+    save(top);
+    EXPECT_EQ(tree(top), last);
+    top->close();
+    EXPECT_EQ(tree(open("top")), last);
+    open("top")->close();
+  }
+  EXPECT_TRUE(LinkMgr::find(open("top"))->allLinkInfos().empty());
+  part->releaseLock(L"window");
+}
+
+TEST_P(AssemblyTest, anUndoneAndRedoneComponentHasItsPart) {
+  make("part");
+  make("top");
+  Document* const top = open("top");
+  Segment* const design = root(top)->segment();
+  TransactionMgr* const history = top->transactionMgr();
+  Status status;
+  history->start(L"Insert");
+  design->addRoot(Component::make(design, root(DocumentMgr::get()->openForReference(path("part"), status, nullptr))),
+                  "component");
+  history->commit();
+  if (GetParam().copies) std::filesystem::rename(file("part"), file("away"));  // The copy is enough.
+  for (int step = 0; step < 2; ++step) {
+    history->undo();
+    history->redo();
+  }
+  const StrongRef<Component> component = design->rootEntity("component");
+  ASSERT_TRUE(component->part);
+  EXPECT_EQ(component->part->asset(), top->asset(0u)->refdAsset(0u));
+  top->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_TRUE(top->save(status) && status.isOk()) << status.toString();
 }
 
 TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
