@@ -142,6 +142,8 @@ bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
 }
 
 XAssetRef* AssetImpl::record(XAssetRef* ref) {
+  // Two documents that keep each other open would never close.
+  if (ref->target()) EIPMgr::get().removeEIPLocks(ref->target()->document(), m_pDocument);
   {
     ScopedLock lock(lockWord(), ScopedLock::eWriter);
     m_refdAssets.push_back(ref);

@@ -156,8 +156,8 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateLink(const Document* target, ELink
 LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateAuxiliaryLink(const Document* source, const Document* target,
                                                             bool persistent) {
   const std::lock_guard lock(m_findOrCreateLock);
-  if (LinkPtr link = linkInfo(target)) return link;
-  if (LinkPtr link = persistent ? nullptr : transientLinkInfo(target)) return link;
+  // An undo stream may outlive a link of the file, which goes with the last use.
+  if (LinkPtr link = persistent ? linkInfo(target) : transientLinkInfo(target)) return link;
   const EPathType pathType = source->isCloud() || target->isCloud() ? EPathType::eCloudFileItem : EPathType::eRelative;
   const LinkPtr link = createLink(fromUuid(UuidGenerator::generateRandomUuid()), target, ELinkType::eAuxiliary,
                                   pathType, /*addUse*/ true, persistent);

@@ -544,6 +544,29 @@ TEST_P(AssemblyTest, anUndoneAndRedoneComponentHasItsPart) {
   EXPECT_TRUE(top->save(status) && status.isOk()) << status.toString();
 }
 
+// The part itself is open, too, and has unsaved changes.
+TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
+  make("part");
+  Document* const created = create("top");
+  Segment* const design = root(created)->segment();
+  Status status;
+  design->addRoot(Component::make(design, root(DocumentMgr::get()->openForReference(path("part"), status, nullptr))),
+                  "component");
+  save(created);
+  created->close();
+  Document* const part = open("part");
+  part->addLock(L"window");
+  Document* const top = open("top");
+  const auto shown = [&] { return StrongRef<Component>(root(top)->segment()->rootEntity("component"))->part; };
+  const Document* const before = shown()->segment()->document();
+  top->transactionMgr()->start(L"Delete");
+  root(top)->segment()->removeRoot("component");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  EXPECT_EQ(shown()->segment()->document(), before);
+  part->releaseLock(L"window");
+}
+
 TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
   make("a");
   make("b");
