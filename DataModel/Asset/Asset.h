@@ -177,7 +177,8 @@ public:
   // References to other assets. They never form a cycle; each holds a lock on its target. An entity may own
   // one of another asset only when its asset references that one.
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
-  // using it takes a lock of its own (Document::addLock).
+  // using it takes a lock of its own (Document::addLock). When an undo or redo may need it again, it stays open until
+  // this document has closed.
   // No undo or abort touches them: whoever adds one for an entity does so in its onPostCreation and removes it in its
   // onPreDeletion. Without it, the next save loses references into another document, and is refused with one into this.
   // An entity whose target is missing has null there, so it removes the reference by a linkName() that it has kept.

@@ -115,6 +115,7 @@ void XAssetRef::target(Asset* target) {
   target->addLock(m_lockName);
   if (target->document() == m_pSource->document()) return;
   target->document()->addLock(m_lockName);
+  target->document()->impl()->endHoldsOn(m_pSource->document());
   const std::shared_ptr<LinkInfo> own = link();
   if (!own) return;
   own->pointAt(target->document());

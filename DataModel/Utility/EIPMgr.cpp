@@ -212,17 +212,6 @@ void EIPMgr::addEIPLock(Document* context, Document* locked) {
   m_locks[context].emplace_back(locked);
 }
 
-void EIPMgr::removeEIPLocks(Document* context, const Document* locked) {
-  std::list<Lock<Document>> handles;
-  std::unique_lock lock(m_mutex);
-  if (const auto found = m_locks.find(context); found != m_locks.end()) {
-    std::list<Lock<Document>>& all = found->second;
-    for (auto next = all.begin(); next != all.end();)
-      if (const auto one = next++; one->target() == locked) handles.splice(handles.end(), all, one);
-  }
-  lock.unlock();
-}
-
 // A release may close a document and so come back to the manager: the handles end after the mutex is free.
 void EIPMgr::releaseLocksOf(Document* context) {
   std::unique_lock lock(m_mutex);

@@ -60,7 +60,6 @@ public:
 
   // Keeps `locked` open until the context closes. The release of a document's last lock closes it.
   void addEIPLock(Document* context, Document* locked);
-  void removeEIPLocks(Document* context, const Document* locked);  // before the context's end
 
   // Marks a document as having unsaved changes of its context, until it is saved or closed.
   void docsHasUnsavedCtxChanges(Document*);

@@ -275,6 +275,7 @@ private:
   void relinkToDocument();
   XAssetRef* waitingRefTo(const Asset* target) const;
   XAssetRef* record(XAssetRef*);
+  bool isReleaseRecorded() const;
   void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;

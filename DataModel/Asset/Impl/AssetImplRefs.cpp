@@ -13,7 +13,6 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Utility/EIPMgr.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/Delivery.h"
@@ -142,8 +141,6 @@ bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
 }
 
 XAssetRef* AssetImpl::record(XAssetRef* ref) {
-  // Two documents that keep each other open would never close.
-  if (ref->target()) EIPMgr::get().removeEIPLocks(ref->target()->document(), m_pDocument);
   {
     ScopedLock lock(lockWord(), ScopedLock::eWriter);
     m_refdAssets.push_back(ref);
@@ -159,6 +156,13 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
 
 // Releasing
 
+// Whether an undo or redo may bring back the entity for which a reference is released, as entities do in their hooks.
+bool AssetImpl::isReleaseRecorded() const {
+  const TransactionMgr* const history = m_pDocument->transactionMgr();
+  return history && history->isTransacting() &&
+         (history->hasActiveTransaction() || std::ranges::any_of(m_segments, &Delivery::concerns));
+}
+
 void AssetImpl::releaseRef(XAssetRef* ref) {
   const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
   m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
@@ -168,11 +172,8 @@ void AssetImpl::releaseRef(XAssetRef* ref) {
         std::ranges::find_if(m_refdAssets, [&](const XAssetRef* one) { return one->target() == ref->target(); });
     if (other != m_refdAssets.end()) m_refsByTarget.emplace(ref->target(), *other);
   }
-  // An undo or redo may bring back what used the target, so that stays open as long as this document.
-  const TransactionMgr* const history = m_pDocument->transactionMgr();
-  if (ref->target() && ref->target()->document() != m_pDocument && !m_pDocument->isClosing() && history &&
-      (history->hasActiveTransaction() || history->isDoingUndoRedoOrAbort()))
-    EIPMgr::get().addEIPLock(m_pDocument, ref->target()->document());
+  if (ref->target() && ref->target()->document() != m_pDocument && isReleaseRecorded())
+    m_pDocument->impl()->holdOpen(ref->target()->document());
   delete ref;
 }
 

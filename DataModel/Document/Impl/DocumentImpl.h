@@ -14,6 +14,7 @@
 #include <functional>
 #include <list>
 #include <optional>
+#include <set>
 
 namespace Qv {
 class ArchiveFolder;
@@ -174,7 +175,11 @@ public:
   void releaseLock(bool closing);  // false: without a wish of its own to close the document
   unsigned lockCount() const { return m_nLockCount; }
   bool close();
-  void holdOpen(Document*);  // locks it until this document has closed
+  // Locks another document until this one has closed, for references that may come back.
+  void holdOpen(Document*);
+  // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
+  // the references for which it is held can't come back: they would close a cycle.
+  void endHoldsOn(const Document* user);
   // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
   static void closeOnly(const std::vector<Document*>&);
   bool addCloseDelay();  // false: it is closing already
@@ -521,7 +526,7 @@ private:
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
   std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // owned
   std::shared_ptr<const Redirections> m_pRedirections;
-  std::vector<unsigned> m_heldDocuments;  // by session-wide id
+  std::set<unsigned> m_heldDocuments;  // by session-wide id
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
 
   std::atomic<bool> m_bCloud = false;

@@ -1,5 +1,6 @@
 // Closing a document, and what holds it open.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
@@ -88,8 +89,21 @@ DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) { docume
 DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
 
 void DocumentImpl::holdOpen(Document* document) {
-  document->impl()->addLock();
-  m_heldDocuments.push_back(document->sessionWideID());
+  if (m_heldDocuments.insert(document->sessionWideID()).second) document->impl()->addLock();
+}
+
+void DocumentImpl::endHoldsOn(const Document* user) {
+  if (user->lockCount() == 0) return;
+  const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
+  AssetDependencyMgr::Documents holders = dependencies.refdDocumentsAll(m_pDocument);
+  holders.insert(m_pDocument);
+  for (const Document* const holder : holders)
+    for (const unsigned id : std::set(holder->impl()->m_heldDocuments)) {
+      const Document* const held = DocumentMgr::get()->documentBySessionWideId(id);
+      if (!held || (held != user && !dependencies.isDocReferenced(held, user))) continue;
+      holder->impl()->m_heldDocuments.erase(id);
+      held->impl()->releaseLock(/*closing*/ false);
+    }
 }
 
 void DocumentImpl::closeOnly(const std::vector<Document*>& documents) {
