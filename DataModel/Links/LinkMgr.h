@@ -41,7 +41,7 @@ public:
 
   // Making links. A new link has one use. A link of that name to the same file is used again, and gets one more use if
   // `addUse` says so. Null, with nothing changed, when the name leads to another file, or when the link is persistent
-  // and local and its file cannot be found.
+  // and local and its file cannot be found. A target that is open as a copy can do without.
   std::shared_ptr<LinkInfo> createLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType,
                                        bool addUse, bool persistent);
   std::shared_ptr<LinkInfo> createLink(const std::wstring& name, const Document* target, ELinkType, EPathType,
