@@ -91,8 +91,8 @@ public:
   void notifyOfHalfOpen();  // announces a loaded asset
   bool isOnDisk() const;
   // Loads and migrates the entities of this asset and of those that it references. After a failure, which the status
-  // tells, it can be called again, and must be before an edit. When the add-in of a part in another document fails
-  // then, too, the part stays incomplete, and the status only warns.
+  // tells, it can be called again, and must be before an edit. What an add-in can't complete of another document fails
+  // only the call that loads it. The others warn of it, and it stays incomplete until a use of its own.
   void fullyInitializeIfNeeded(Status&);
   bool fullyInitialized() const;
   // Calls Entity::finalizeInitialization for the entities that were put off; one that answers false gets a second try.

@@ -76,12 +76,12 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   Document* const document = newer.empty() ? DocumentMgr::get()->open(copy, status, nullptr) : openSaved(newer, status);
   if (!document) return nullptr;
   if (Asset* const asset = document->activeAsset()) {
-    Status firstUse;
-    asset->fullyInitializeIfNeeded(firstUse);
-    if (firstUse.isError())
-      asset->fullyInitializeIfNeeded(status);  // The second use does without parts that their add-ins can't complete.
+    Status loading;
+    asset->fullyInitializeIfNeeded(loading);
+    if (loading.isError())
+      asset->fullyInitializeIfNeeded(status);  // Parts that are loaded may lack what their add-ins can't complete.
     else
-      status += firstUse;
+      status += loading;
   }
   if (status.isError()) {
     if (newer.empty()) document->close();

@@ -306,7 +306,6 @@ private:
   std::atomic<bool> m_bAddInMissing = false;  // set by whatever thread meets an unknown class
   bool m_bFullyInitialized = false;
   bool m_bFullyInitializing = false;
-  bool m_bFailedInAddIn = false;  // at its first use. The next one goes on without parts that fail again.
   bool m_bInitialized = false;
   bool m_bSegmentsLoaded = false;
   bool m_bLoadingCopiedAsset = false;

@@ -26,7 +26,9 @@
 #include "Platform/Objects/AddIn.h"
 
 #include <algorithm>
+#include <iterator>
 #include <list>
+#include <unordered_set>
 
 namespace Qv {
 void AssetImpl::fullyInitializeIfNeeded(Status& status) {
@@ -51,10 +53,10 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     if (const TransactionMgr* const history = asset->document()->transactionMgr()) owned.add(history);
   }
   if (!loadWithAddIns(assets, status)) return;
+  std::erase_if(assets, [](const Asset* asset) { return !asset->fullyInitialized(); });  // until a use of their own
   for (Asset* const asset : assets) {
     const Irrevocable irrevocable;  // The assets count as initialised: there would be no second try.
     asset->startTransacting();
-    if (!asset->fullyInitialized()) continue;
     if (asset->adapter()) catchAndAlert([&] { asset->adapter()->postStartTransacting(asset->transactionMgr()); });
     AssetEvent event(asset, Event::eAfter);
     AssetEventSource::get()->fireAssetFullyInitialized(&event);
@@ -96,25 +98,27 @@ private:
 bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status) {
   const Initializing initializing(assets);
   ScopedStatusMerger loading(status);
+  std::unordered_set<const Asset*> loadedBefore;
+  std::ranges::copy_if(assets, std::inserter(loadedBefore, loadedBefore.end()), &Asset::segmentsLoaded);
   AssetDataLoader(assets).load(loading);
   if (loading.isError()) {
     QV_ALERT(loading.toString());
     return false;
   }
-  AssetImpl* const asked = assets.back()->impl();
+  // What an add-in can't complete fails the use that loads it, and after that only those of its own document.
+  const Document* const asked = assets.back()->document();
   for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {
     const Document* const document = (*asset)->document();
     Status completing;
     catchInto(completing, L"Got an unknown exception when loading document.",
               [&] { (*asset)->impl()->completeByAddIn(completing); });
     (*asset)->impl()->m_bFullyInitialized = !completing.isError();
-    if (completing.isError() && asked->m_bFailedInAddIn && document != asked->m_pDocument)
+    if (completing.isError() && loadedBefore.contains(*asset) && document != asked)
       loading.addWarning(formatText(L"%1% is not complete: %2%", document->displayName(), completing.toString()));
     else
       loading += completing;
   }
   if (!loading.isError()) return true;
-  asked->m_bFailedInAddIn = true;
   for (Asset* const asset : assets) asset->impl()->m_bFullyInitialized = false;  // the steps after this one are missing
   return false;
 }

@@ -378,28 +378,36 @@ TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   EXPECT_NE(saved().find("top"), std::string::npos);
 }
 
-TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutAPartThatItsAddInCanNotComplete) {
+TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete) {
+  make("bolt");
   make("part");
-  make("top", {"part"});
-  Status opened;
-  Document* const top = DocumentMgr::get()->open(path("top"), opened, nullptr);
-  for (const bool isFirst : {true, false}) {
-    bool hasFailed = false;  // The part comes first.
-    g_onAddInHook = [&](const std::string& hook) {
-      if (hook == "postFullyInitializeAsset" && !std::exchange(hasFailed, true)) throw Exception(L"No licence");
+  make("top", {"part", "bolt"});
+  make("other", {"part"});
+  const auto useWithout = [](Document* assembly, int parts) {  // They come before what references them.
+    g_onAddInHook = [parts](const std::string& hook) mutable {
+      if (hook == "postFullyInitializeAsset" && parts-- > 0) throw Exception(L"No licence");
     };
     Status status;
-    top->asset(0u)->fullyInitializeIfNeeded(status);
+    assembly->asset(0u)->fullyInitializeIfNeeded(status);
     g_onAddInHook = nullptr;
-    EXPECT_EQ(status.isError(), isFirst);
-    EXPECT_NE(status.toString().find(isFirst ? L"No licence" : L"part.design is not complete: No licence"),
-              std::wstring::npos);
+    return status;
+  };
+  Status opened;
+  Document* const top = DocumentMgr::get()->open(path("top"), opened, nullptr);
+  EXPECT_TRUE(useWithout(top, 2).isError());  // this use loads the parts
+  const Status status = useWithout(top, 2);
+  EXPECT_FALSE(status.isError());
+  for (const wchar_t* const text : {L"part.design is not complete: No licence", L"bolt.design is not complete"})
+    EXPECT_NE(status.toString().find(text), std::wstring::npos);
+  Document* const other = DocumentMgr::get()->open(path("other"), opened, nullptr);
+  EXPECT_FALSE(useWithout(other, 1).isError());
+  for (Document* const assembly : {top, other}) {
+    assembly->transactionMgr()->start(L"Rename");
+    root(assembly)->name(L"changed");
+    assembly->transactionMgr()->commit();
+    assembly->transactionMgr()->undo();
   }
-  top->transactionMgr()->start(L"Rename");
-  root(top)->name(L"changed");
-  top->transactionMgr()->commit();
-  top->transactionMgr()->undo();
-  EXPECT_EQ(tree(top), "top(part)");
+  EXPECT_EQ(tree(top), "top(bolt part)");
   EXPECT_TRUE(partOf(top)->asset(0u)->fullyInitialized());  // after a use of its own
 }
 
