@@ -229,6 +229,16 @@ void AsideFile::replace(const std::function<void()>& before) {
     throw Error("Another program has deleted the new file");
   }
   if (before) before();
+  // There was nothing to lock, and somebody may have made the target since `before` looked. Some file systems can't
+  // tell.
+  if (!lock && !m_bExisted) {
+    if (::renameat2(AT_FDCWD, m_temporaryPath.c_str(), AT_FDCWD, m_path.c_str(), RENAME_NOREPLACE) == 0) {
+      m_temporaryPath.clear();
+      return flushName();
+    }
+    m_bExisted = errno == EEXIST;
+    if (m_bExisted) return replace(before);
+  }
   const std::string temporaryPath = std::exchange(m_temporaryPath, {});
   if (!NetworkDrive::replace(temporaryPath, m_path)) {
     const int reason = errno;

@@ -33,7 +33,7 @@ public:
   const std::string& temporaryPath() const { return m_temporaryPath; }
   void flush();  // here a full disk may show first
   // file() may have been moved from by then, but is open. `before` runs under a lock that all who replace this target
-  // share.
+  // share. It runs again when there was no target, and somebody has just made one.
   void replace(const std::function<void()>& before = {});
   void takeFreeName();  // in place of replace(): throws, with EEXIST, when anybody has made the target meanwhile
 

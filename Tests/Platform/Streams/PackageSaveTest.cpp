@@ -291,6 +291,20 @@ TEST_F(PackageSaveTest, PartsMayBeWrittenWhileNobodyElseReplacesTheFile) {
   EXPECT_EQ(dumpFile(), "a=old ");
 }
 
+TEST_F(PackageSaveTest, ASaverSeesWhatItReplacesThoughNothingWasThereAtFirst) {
+  Status status;
+  const auto package = ZipPackage::create(path(), status);
+  fill(package->getRoot(), 1);
+  std::string seen;
+  EXPECT_TRUE(package->save(status, [&] {
+    seen += std::filesystem::exists(file("a.zip")) ? load(file("a.zip")) : "nothing, ";
+    store(file("a.zip"), "theirs");
+  }));
+  EXPECT_EQ(seen, "nothing, theirs");
+  EXPECT_EQ(dumpFile(), dump(package->getRoot()));
+  EXPECT_EQ(filesInFolder(), 1);
+}
+
 TEST_F(PackageSaveTest, ALinkThatIsChangedMeanwhileLeadsToNobodyElsesFiles) {
   for (const char* const folder : {"old", "new"}) std::filesystem::create_directory(file(folder));
   std::filesystem::create_directory_symlink("old", file("current"));
