@@ -23,7 +23,10 @@ ObjectOperations& objectOperations() {
 
 void log(OperationContext::EOpType type, const wchar_t* what, const std::wstring& text) {
   if (!AppLogMgr::isHeard(AppLogMgr::eState)) return;
-  AppLogMgr::appLog(AppLogMgr::eState, L"Operation " + std::to_wstring(type) + what + text);
+  try {
+    AppLogMgr::appLog(AppLogMgr::eState, L"Operation " + std::to_wstring(type) + what + text);
+  } catch (const std::exception&) {  // out of memory: nothing can be said
+  }
 }
 }
 
@@ -59,12 +62,12 @@ bool OperationContext::isOperationActive(EOpType type, const void* object) {
 }
 
 OperationContextSetter::OperationContextSetter(OperationContext::EOpType type, const std::wstring& text,
-                                               const void* object)
-    : m_type(type), m_text(text), m_object(object) {
-  OperationContext::startOperation(m_type, m_text, m_object);
+                                               const void* object, const std::wstring& endText)
+    : m_type(type), m_endText(endText.empty() ? text : endText), m_object(object) {
+  OperationContext::startOperation(m_type, text, m_object);
 }
 OperationContextSetter::~OperationContextSetter() {
-  OperationContext::endOperation(m_type, m_text, /*failed*/ !m_finishedNormally, m_object);
+  OperationContext::endOperation(m_type, m_endText, /*failed*/ !m_finishedNormally, m_object);
 }
 
 bool runLogged(const std::string& what, const std::function<void()>& body) {

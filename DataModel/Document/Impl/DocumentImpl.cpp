@@ -75,11 +75,8 @@ DocumentImpl::~DocumentImpl() {
   DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
   TopLevelDocumentBeingOpened::forget(m_pDocument);
   TopLevelDocumentBeingReplaced::forget(m_pDocument);
-  if (m_bDocumentClosing.exchange(false))
-    OperationContext::endOperation(
-        OperationContext::eDocumentClosing,
-        StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."),
-        /*failed*/ false, m_pDocument);
+  m_bDocumentClosing = false;
+  m_operation.reset();
   m_pMigrators.reset();
   LinkIndex::forget(m_pDocument);
   delete m_pLinkMgr.load();

@@ -7,6 +7,7 @@
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -432,6 +433,7 @@ private:
   bool startClosing();
   void closeIfHeldBack();
   void startClosingOperation();
+  void endOperation(bool failed);
   void fireClosed() const;
   void leaveArchive();
   void resolveLinksInArchive();
@@ -518,6 +520,7 @@ private:
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
   std::atomic<bool> m_bDocumentSaving = false;
+  std::optional<OperationContextSetter> m_operation;  // its opening or its close
   std::atomic<bool> m_bHasUsersToComplete = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 

@@ -157,9 +157,15 @@ bool DocumentImpl::closeAlone() {
 // The destructor ends it.
 void DocumentImpl::startClosingOperation() {
   m_bDocumentClosing = true;
-  OperationContext::startOperation(
-      OperationContext::eDocumentClosing,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosing", "Document is closing..."), m_pDocument);
+  m_operation.emplace(OperationContext::eDocumentClosing,
+                      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosing", "Document is closing..."),
+                      m_pDocument,
+                      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."));
+}
+
+void DocumentImpl::endOperation(bool failed) {
+  if (m_operation) m_operation->finishedNormally(!failed);
+  m_operation.reset();
 }
 
 void DocumentImpl::fireClosed() const {
@@ -237,10 +243,7 @@ bool DocumentImpl::closeAssets() {
 void DocumentImpl::stayInMemory(bool failed) {
   AutoSaveController::get()->documentIsGone(m_pDocument);
   m_bDocumentClosing = false;
-  OperationContext::endOperation(
-      OperationContext::eDocumentClosing,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."), failed,
-      m_pDocument);
+  endOperation(failed);
 }
 
 // Some of its entities are still referenced: it stays in memory, out of the registry.

@@ -112,12 +112,6 @@ void fireOpenFailed(const std::wstring& parentFolderUrn, const std::wstring& lin
 bool isRecoveryCopy(const std::wstring& path) {
   return AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(absolutePathOf(path));
 }
-
-void endOpening(const Document* document, bool failed) {
-  OperationContext::endOperation(
-      OperationContext::eDocumentOpening,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentOpened", "Document has opened..."), failed, document);
-}
 }
 
 std::wstring DocumentImpl::timeStamp(const std::shared_ptr<DocumentNode>& node) {
@@ -183,7 +177,7 @@ void DocumentImpl::finishOpening() {
   QV_CHECK(!isDirty(/*askAdapters*/ false), "!pDocument->isDirty()");
   m_bOnDisk = true;
   m_bDocumentOpening = false;
-  endOpening(m_pDocument, /*failed*/ false);
+  endOperation(/*failed*/ false);
 }
 
 void DocumentImpl::failOpening(Status& status, const std::wstring& timeStamp) {
@@ -195,7 +189,7 @@ void DocumentImpl::failOpening(Status& status, const std::wstring& timeStamp) {
 
 void DocumentImpl::discardOpening() {
   const Irrevocable irrevocable;
-  endOpening(m_pDocument, /*failed*/ true);
+  endOperation(/*failed*/ true);
   startClosingOperation();
   fireClosed();
   dropUnregistered();
@@ -210,9 +204,10 @@ void DocumentImpl::takeOver(const DocumentNode& node) {
 
 void DocumentImpl::startOpening(const std::wstring& originalPath, const std::wstring& timeStamp) {
   m_bDocumentOpening = true;
-  OperationContext::startOperation(
-      OperationContext::eDocumentOpening,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentOpening", "Document is opening..."), m_pDocument);
+  m_operation.emplace(OperationContext::eDocumentOpening,
+                      StringTable::getLocalizedString("QvDataModel", "lclzDocumentOpening", "Document is opening..."),
+                      m_pDocument,
+                      StringTable::getLocalizedString("QvDataModel", "lclzDocumentOpened", "Document has opened..."));
   if (m_path != originalPath) return this->originalPath(originalPath);
   DocumentEvent event(m_pDocument, m_path, Event::eBefore);
   event.timeStamp(timeStamp);
@@ -255,7 +250,7 @@ void DocumentImpl::noteRecoveryCopy() {
 // Nothing of the document is left afterwards.
 void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStamp) {
   const Irrevocable irrevocable;
-  endOpening(m_pDocument, /*failed*/ true);
+  endOperation(/*failed*/ true);
   AppLogMgr::appLogEx(AppLogMgr::eFailure, status.toString(), scope);
   startClosingOperation();
   fireClosed();

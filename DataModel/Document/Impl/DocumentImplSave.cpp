@@ -132,9 +132,10 @@ void DocumentImpl::prepareAssetFolders() {
 // Write
 
 void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
-  OperationContext::startOperation(
+  const OperationContextSetter operation(
       OperationContext::eDocumentSaving,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaved", "Document finished saving..."));
   try {
     const std::wstring base = ExternalRecord::baseOf(m_pDocument);
     bool hasFiles = true;
@@ -164,10 +165,6 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
   } else {
     markSaved();
   }
-  OperationContext::endOperation(
-      OperationContext::eDocumentSaving,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaved", "Document finished saving..."),
-      /*failed*/ false, m_pDocument);
 }
 
 // Between XML and binary. What can't be written anew, such as a closed asset, or would have to migrate first, holds the

@@ -21,6 +21,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
+#include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
@@ -1016,6 +1017,7 @@ TEST_F(SaveTest, OneThatFindsNoMemoryLeavesTheDocumentFree) {
       } catch (const std::bad_alloc&) {}
       fails = failing.hasFailed();
     }
+    ASSERT_FALSE(OperationContext::isOperationActive(OperationContext::eDocumentSaving)) << number;
     ASSERT_TRUE(save(document)) << number;
   }
   MultiThreadOptionGroup::multiThread(true);
