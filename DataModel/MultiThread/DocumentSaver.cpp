@@ -186,10 +186,14 @@ void DocumentSaver::_collectSavableDocuments() {
     if (Occupation::isWithOtherThread(root)) continue;
     Utility::SaveReasons unsavable;
     const std::vector<Document*> savable = savableDocuments(root, unsavable, m_bSaveAsLatest);
-    for (const auto& [document, reason] : unsavable)
-      if (reason == UnsavableReason::eReadOnly || reason == UnsavableReason::eChildReadOnly) addProtected(document);
+    const auto isForFiles = [](const Utility::SaveReasons::value_type& refused) {
+      return refused.second == UnsavableReason::eReadOnly || refused.second == UnsavableReason::eChildReadOnly;
+    };
     const auto refused = std::ranges::find(unsavable, root, &Utility::SaveReasons::value_type::first);
     const bool isRefused = refused != unsavable.end();
+    if (isRefused && !isForFiles(*refused)) continue;  // Writable files would change nothing.
+    for (const auto& one : unsavable)
+      if (isForFiles(one)) addProtected(one.first);
     if (isRefused && (refused->second != UnsavableReason::eReadOnly || !root->isReadOnlyOnDisk())) continue;
     for (Document* const document : savable) add(document, /*isRoot*/ document == root);
     if (isRefused) add(root, /*isRoot*/ true);  // the application may make its file writable
@@ -252,14 +256,20 @@ bool DocumentSaver::isWritable(Status& status) {
     return std::ranges::any_of(files,
                                [](const Document* file) { return file->isOnDisk() && file->isReadOnlyOnDisk(); });
   };
-  for (int asked = 0; isAnyReadOnly(documents); ++asked)
-    if (asked == 3 || IDocMgmtHandler::notifySavingReadOnlyFiles(documents) == IDocMgmtHandler::eCancel) break;
+  const auto refuse = [&status] {
+    status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
+                                                      "Document save was canceled. File was not writable."),
+                      "docSaveCanceledFileReadOnly");
+    return false;
+  };
+  for (int asked = 0; isAnyReadOnly(documents); ++asked) {
+    const bool isToBeReplaced = isAnyReadOnly(m_documents);
+    if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
+    if (isToBeReplaced) return refuse();
+    break;  // What can be saved is saved, and the status names the rest.
+  }
   if (!m_protected.empty() && !collectAgain(status)) return false;
-  if (!isAnyReadOnly(m_documents)) return true;  // What can be saved is saved, and the status names the rest.
-  status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
-                                                    "Document save was canceled. File was not writable."),
-                    "docSaveCanceledFileReadOnly");
-  return false;
+  return !isAnyReadOnly(m_documents) || refuse();
 }
 
 bool DocumentSaver::collectAgain(Status& status) {

@@ -181,8 +181,9 @@ TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
       asked += namesOf(documents) + ";";
       for (const Document* const document : documents)
         std::filesystem::permissions(document->path(), std::filesystem::perms::owner_all);
-      return eProceed;
+      return answer;
     }
+    EDocMgmtOpCode answer = eProceed;
     std::string asked;
   } handler;
   for (const char* const name : {"part", "other"}) make(name);
@@ -203,6 +204,11 @@ TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
       EXPECT_FALSE(document->isDirty(false));
     }
   }
+  changed[0]->asset(0u)->markDirty(/*newRevision*/ true);
+  std::filesystem::permissions(changed[0]->path(), std::filesystem::perms::owner_read);
+  handler.answer = IDocMgmtHandler::eCancel;  // though the file has become writable meanwhile
+  EXPECT_FALSE(changed[0]->save(m_status, {}));
+  EXPECT_TRUE(changed[0]->isDirty(false));
 }
 
 // Meanwhile the user "root" can't write into a folder either that is write-protected.

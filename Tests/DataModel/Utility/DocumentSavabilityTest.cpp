@@ -1,3 +1,4 @@
+#include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Offline/ROInspectors.h"
@@ -149,6 +150,27 @@ TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
   EXPECT_FALSE(top->save(status, nullptr));  // the changes below it were asked for too
   EXPECT_NE(status.toString().find(L"part"), std::wstring::npos);
   ICloudBrowserUtilities::replace(former);
+}
+
+TEST_F(DocumentSavabilityTest, NoFileIsMadeWritableForASaveThatFailsAllTheSame) {
+  struct Handler : IDocMgmtHandler {
+    EDocMgmtOpCode onSavingReadOnlyFiles(const Documents&) override {
+      ++asked;
+      return eCancel;
+    }
+    int asked = 0;
+  } handler;
+  Document* const added = CloudFolder::create(assetType(), "added");
+  save(added);
+  CloudFolder::reference(top, added);
+  added->impl()->readOnlyInspectors().push_back(std::make_unique<ReadOnlyInTheCloud>());
+  for (Document* const document : {added, part, sub, top}) document->markDirty(false);
+  for (const bool isPartOutdated : {false, true}) {
+    if (isPartOutdated) cloud.publish({"part", {}, 2});
+    Status status;
+    EXPECT_FALSE(top->save(status, nullptr));
+    EXPECT_EQ(std::exchange(handler.asked, 0), isPartOutdated ? 0 : 1);
+  }
 }
 
 TEST_F(DocumentSavabilityTest, AUrlWithoutAVersionIsOlderThanAny) {
