@@ -54,7 +54,7 @@ void AssetMigrators::run(bool delayed, Status& status) {
   if (!hasDueMigrator(delayed)) return;
   const MigrationStateValidator::Scope validator(m_pStateValidator);
   const Unrecorded unrecorded(m_nUnrecorded);
-  (delayed ? m_pDelayedTable : m_pTable)->run(status);
+  (delayed ? m_pDelayedTable : m_pTable)->run(m_pAsset->document(), status);
 }
 
 // The numbers count both lists, so they reach those of the type only after the delayed migrators.

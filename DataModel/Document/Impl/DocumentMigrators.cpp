@@ -163,7 +163,7 @@ bool DocumentMigrators::runMigrators(Status& status) {
   m_stage = EStage::eRunningMigrators;
   const Unrecorded unrecorded(m_nUnrecorded);
   const DMDocumentTransactor::Migrating migrating(m_pDocument);
-  m_pTable->run(status);
+  m_pTable->run(m_pDocument, status);
   if (status.isError()) MigratorTable::raiseToExecuted(m_maxNumbers, {m_pTable.get()});
   m_executed = m_pTable->executedMigrators();
   m_pDocument->impl()->forEachAsset([](const Asset* asset) { asset->impl()->markChangedByMigration(); });

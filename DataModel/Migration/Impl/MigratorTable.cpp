@@ -1,5 +1,6 @@
 #include "DataModel/Migration/Impl/MigratorTable.h"
 
+#include "DataModel/Document/Document.h"
 #include "DataModel/Migration/Impl/MigratorImpl.h"
 #include "DataModel/Migration/Migrator.h"
 #include "Platform/Base/BugAlert.h"
@@ -59,13 +60,14 @@ bool MigratorTable::isDue(const Slot& slot) {
 bool MigratorTable::hasDueMigrator() const { return std::any_of(m_slots.begin(), m_slots.end(), isDue); }
 
 // A migrator may hand work to one that stands before it; that one gets its turn in another pass.
-void MigratorTable::run(Status& status) {
+void MigratorTable::run(const Document* document, Status& status) {
   while (hasDueMigrator()) {
     for (Slot& slot : m_slots) {
       if (!isDue(slot)) continue;
       slot.hasRun = true;
       if (!catchInto(status, L"Got an unknown exception when migrating data.", [&] { slot.migrator.load()->run(); }))
-        return status.addError(formatText(L"The migrator %1% failed.", slot.name), "MigrationFailed");
+        return status.addError(formatText(L"The migrator %1% of %2% failed.", slot.name, document->displayName()),
+                               "MigrationFailed");
       slot.isDone = true;
       m_executedMigrators.push_back(slot.name);
     }

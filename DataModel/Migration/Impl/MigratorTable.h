@@ -10,6 +10,7 @@
 #include <vector>
 
 namespace Qv {
+class Document;
 class Entity;
 class Migrator;
 class Status;
@@ -40,8 +41,8 @@ public:
   bool isDeclared(const std::string& name) const { return find(name) != 0; }
 
   bool hasDueMigrator() const;  // one that is required to run and has not run
-  // Runs those that are due, each once, until one throws. Then the error is in the status.
-  void run(Status& status);
+  // Runs those that are due, each once, until one throws. Then the error is in the status, with the document.
+  void run(const Document* document, Status& status);
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
   // Raises the numbers above those of the migrators that have run to their end, so that a file which is saved after a
   // later failure doesn't meet them again. A number stays low enough for those that are still due. Null tables are

@@ -65,7 +65,7 @@ SegmentMigrator* SegmentImpl::segmentMigrator(const std::string& name) {
 void SegmentImpl::segmentMigrateIfNeed(Status& status) {
   if (!m_pSegmentMigrators) return;
   const MigrationStateValidator::Scope validator(m_pMigrationStateValidator);
-  m_pSegmentMigrators->run(status);
+  m_pSegmentMigrators->run(m_pInterface->document(), status);
   if (!status.isError())
     QV_CHECK(!m_pSegmentMigrators->hasUnusedWork(),
              "pMigrator->entitesToMigrate().empty() && pMigrator->valueInstancesToMigrate().empty()");

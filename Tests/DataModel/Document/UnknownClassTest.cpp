@@ -117,13 +117,14 @@ TEST_P(UnknownClassTest, NoSaveChangesTheirAsset) {
     if (isDirtyBefore) document->asset(L"B")->markDirty(/*newRevision*/ true);
     for (unsigned i = 0; i < 2; ++i) document->asset(i)->fullyInitializeIfNeeded(loading);
     EXPECT_TRUE(loading.isWarning() &&
-                loading.toString().find(ToIString("has 1 entities with data of an unknown type (" + identifier)) !=
+                loading.toString().find(
+                    ToIString("In a.design, the asset B has 1 entities with data of an unknown type (" + identifier)) !=
                     std::wstring::npos)
         << ToHString(loading.toString());
     for (unsigned i = 0; i < 2; ++i) document->asset(i)->markDirty(/*newRevision*/ true);
     Status status;
     EXPECT_TRUE(document->save(status));
-    EXPECT_NE(status.toString().find(L"The changes of asset B were not saved"), std::wstring::npos);
+    EXPECT_NE(status.toString().find(L"The changes of asset B were not saved in a.design"), std::wstring::npos);
     document->saveCopyAs(path("copy.design"), status, false, false);
     document->saveAs(path("other.design"), status);
     EXPECT_FALSE(status.isError()) << ToHString(status.toString());

@@ -446,7 +446,8 @@ TEST_F(MigrationTest, AMigratorThatThrowsLeavesTheFileAsItWas) {
     };
     Status status;
     Document* const document = load(status);
-    EXPECT_NE(status.toString().find(L"No luck"), std::wstring::npos);
+    for (const std::wstring& text : {std::wstring(L"No luck"), ToIString(failing) + L" of old.gauges failed"})
+      EXPECT_NE(status.toString().find(text), std::wstring::npos) << ToHString(status.toString());
     g_afterWork = nullptr;
     EXPECT_EQ(bytes(), old);
 
