@@ -57,13 +57,15 @@ void copyTree(const bfs::path& from, const bfs::path& to) {
 bool copyFile(bfs::path from, bfs::path to, bool overwrite) {
   const auto text = [&](const wchar_t* pattern) { return formatText(pattern, from.wstring(), to.wstring()); };
   return runFileOperation("Qv::Utility::copyFile", text(L"Failed while copying file from %1% to %2%"), [&] {
-    if (!overwrite && bfs::exists(to)) {
+    boost::system::error_code error;
+    if (overwrite)
+      copyFileAside(from, to, error);
+    else if (bfs::exists(to) || (!copyFileToFreeName(from, to, error) && error == boost::system::errc::file_exists)) {
       AppLogMgr::appLog(AppLogMgr::eTrace,
                         text(L"File not copied from %1% to %2% as it already exist at that location"));
       return true;
     }
-    boost::system::error_code error;
-    if (!copyFileAside(from, to, error)) throw bfs::filesystem_error("copy_file", from, to, error);
+    if (error) throw bfs::filesystem_error("copy_file", from, to, error);
     AppLogMgr::appLog(AppLogMgr::eTrace, text(L"Copied file from %1% to %2%"));
     return true;
   });

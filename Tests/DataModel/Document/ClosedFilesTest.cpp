@@ -16,6 +16,8 @@
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
 
+#include <thread>
+
 namespace Qv {
 namespace {
 class ClosedFilesTest : public BlobsTest {
@@ -193,6 +195,22 @@ TEST_F(ClosedFilesTest, AFolderIsNeverCopiedOverOrIntoItself) {
   EXPECT_EQ(readFile(path("c/b/file")), "bytes");
   EXPECT_TRUE(Utility::copyFile(path("other"), path("c/b/file"), /*overwrite*/ true));
   EXPECT_EQ(readFile(path("c/b/file")), "other");
+}
+
+TEST_F(ClosedFilesTest, OfTwoCopiesToAFreeNameOneStays) {
+  for (int round = 0; round < 50; ++round) {
+    const std::wstring target = path("copy" + std::to_string(round));
+    std::string seen[2];
+    const auto copy = [&](int own) {
+      EXPECT_TRUE(Utility::copyFile(path("source" + std::to_string(own)), target, /*overwrite*/ false));
+      seen[own] = readFile(target);
+    };
+    for (const char* const name : {"source0", "source1"}) writeFile(name, name);
+    std::thread other(copy, 1);
+    copy(0);
+    other.join();
+    ASSERT_EQ(seen[0], seen[1]) << round;
+  }
 }
 
 TEST_F(ClosedFilesTest, AnArchiveOpensWithinItsFolderWhichGoesUnlessItWasSaved) {
