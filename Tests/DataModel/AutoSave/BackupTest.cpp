@@ -10,7 +10,9 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Tasks.h"
 #include "Platform/Objects/InterfaceOf.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -108,6 +110,19 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
   }
   EXPECT_EQ(events, "started cancelStarted cancelFinished");
   deliverUntil([&] { return !document->needsAutoSave(); });  // long before the next sweep
+
+  // Its observer changes when a subscription begins that has waited for a worker.
+  using namespace EntityTests;
+  const StrongRef<Watcher> watcher = Watcher::make(asset->segment(SegmentType::eDesign));
+  Document* const part = createDocument();
+  const StrongRef<Node> subject = Node::make(part->activeAsset()->segment(SegmentType::eDesign));
+  std::thread([&] { part->transactionMgr()->setOwningThread(); }).join();
+  subject->subscribe(watcher.target());
+  part->transactionMgr()->resetThreadId();
+  startReading();
+  Application::get()->tasks().executeAll();
+  EXPECT_FALSE(AutoSaveGate::isAnythingLent());
+  EXPECT_TRUE(watcher->isObserving(subject.target()));
 }
 
 TEST_F(BackupTest, ObserversKeepTheirOrderThoughSelectionsEndMeanwhile) {

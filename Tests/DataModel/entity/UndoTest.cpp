@@ -12,6 +12,7 @@
 #include "Tests/FailingAllocation.h"
 
 #include <stdexcept>
+#include <thread>
 
 namespace Qv::EntityTests {
 namespace {
@@ -125,6 +126,23 @@ TEST_F(UndoTest, ReceiversThatThrowStopNoReplay) {
   segment->removeRoot("made");
   EXPECT_EQ(segment->entities(), 1u);
   segment->entityEventSource()->unsubscribe(&thrower);
+}
+
+TEST_F(UndoTest, RootsThatThreadsRemoveTogetherComeBack) {
+  constexpr int roots = 4000;
+  for (int i = 0; i < roots; ++i) segment->addRoot(Node::make(segment), std::to_string(i));
+  const auto removeFrom = [&](int first) {
+    for (int i = first; i < roots; i += 2) segment->removeRoot(std::to_string(i));
+  };
+  for (int round = 0; round < 10; ++round) {
+    transact([&] {
+      std::thread other(removeFrom, 1);
+      removeFrom(0);
+      other.join();
+    });
+    undo();
+    ASSERT_EQ(segment->rootEntities(), roots + 1u);
+  }
 }
 
 TEST_F(UndoTest, CirclesThroughNamedValuesAndSegmentsEndWithTheirUndo) {
