@@ -9,6 +9,7 @@
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -38,6 +39,7 @@
 #include "Platform/Objects/Operations.h"
 
 #include <optional>
+#include <set>
 
 namespace Qv {
 namespace {
@@ -124,6 +126,11 @@ bool AssetImpl::close() {
       m_pDocument->impl()->docTransactorEntity({});  // there was no other asset for it
   }
 
+  // An entity that goes may release its part before it lets go of that.
+  std::set<Document*> parts;
+  for (const XAssetRef* const ref : m_refdAssets)
+    if (ref->target() && ref->target()->document() != m_pDocument) parts.insert(ref->target()->document());
+  const DocumentLocker held(L"Close of an asset", parts);
   const bool closed = closeSegments();
   clearAssetRefs();
   QV_CHECK(!AssetDependencyMgr::get().hasDependencies(m_pAsset));

@@ -560,6 +560,7 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   Status status;
   design->addRoot(Component::make(design, root(DocumentMgr::get()->openForReference(path("part"), status, nullptr))),
                   "component");
+  createAsset(created, L"Second");
   save(created);
   created->close();
   Document* const part = open("part");
@@ -573,6 +574,8 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   top->transactionMgr()->undo();
   EXPECT_EQ(shown()->segment()->document(), before);
   part->releaseLock(L"window");
+  top->close();
+  EXPECT_TRUE(open("top")->asset(0u)->close());  // with the last use of its part
 }
 
 TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
