@@ -183,8 +183,12 @@ void getTopologicallySortedChildren(Document* document, std::vector<Document*>& 
 }
 
 bool validateBackRefs(const Document* document, std::wstring& message) {
-  AssetDependencyMgr::Documents documents = AssetDependencyMgr::get().refdDocumentsAll(document);
-  documents.insert(document);
+  // An asset that nobody references may reference further documents.
+  const std::vector<const Document*> below = walkFrom(document, [](const Document* current) {
+    const AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(current);
+    return std::vector(refd.begin(), refd.end());
+  });
+  const AssetDependencyMgr::Documents documents(below.begin(), below.end());
   bool isValid = true;
   for (const Document* const current : documents) {
     const LeavingRefsContext context(current, documents);

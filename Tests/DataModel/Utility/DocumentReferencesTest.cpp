@@ -101,8 +101,16 @@ TEST_F(DocumentReferences, ValidationFindsReferencesThatNoLinkBacks) {
   root(a)->child(root(b));
   EXPECT_TRUE(DocumentMgr::get()->validate(report)) << ToHString(report);
   make("unrelated");
+  Document* const unrelated = open("unrelated");
+  Asset* const second = createAsset(b, L"Second");  // Nobody references it.
+  second->addAssetRef(unrelated->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  Segment* const design = second->segment(SegmentType::eDesign);
+  const StrongRef<Node> user = Node::make(design);
+  user->child(root(unrelated));
+  design->addRoot(user, "user");
+  EXPECT_TRUE(DocumentMgr::get()->validate(report)) << ToHString(report);
   Alerts alerts;
-  for (const Document* const target : {d, open("unrelated")}) {
+  for (const Document* const target : {d, unrelated}) {
     root(a)->child(root(target));
     EXPECT_FALSE(DocumentMgr::get()->validate(report));
     EXPECT_NE(report.find(L"Invalid cross document references found in document: [" + path("a") + L"]: [Reffing"),
