@@ -1,5 +1,6 @@
 #include "DataModel/Utility/TemplateLibrary.h"
 
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "DataModel/Utility/LibraryMgr.h"
 
@@ -114,6 +115,8 @@ void TemplateLibrary::createLibraryItems(const std::wstring& extension, const st
   m_pScan = &listing;
   for (const Listing::Entry& entry : listing.entries()) {
     if (entry.isDirectory || entry.file.extension() != wanted) continue;
+    if (LinkUtility::isReferencedFilePath(entry.file.wstring()))
+      continue;  // An assembly opens this copy of a template.
     const path thumbnail = path(entry.file).replace_extension(thumbnailExtension);
     createLibraryItem(entry.file.filename().generic_wstring(), entry.file, fs::exists(thumbnail) ? thumbnail : path());
   }

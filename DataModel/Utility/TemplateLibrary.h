@@ -11,8 +11,9 @@ public:
                                const path& thumbnailPath, const std::wstring& displayName,
                                const std::wstring& description);
 
-  // Makes an item of each file below the folder that has exactly this extension, given with or without its point. The
-  // item is named like its file. Throws std::out_of_range for an empty extension, and the errors of the file system.
+  // Makes an item of each file below the folder that has exactly this extension, given with or without its point,
+  // except the copies that assemblies open. The item is named like its file. Throws std::out_of_range for an empty
+  // extension, and the errors of the file system.
   void createLibraryItems(const std::wstring& extension, const std::wstring& thumbnailExtension);
   // Associates with the item whatever lies beside its file and begins with its stem, in any letter case: for
   // Bracket.ovx that is Bracket.png, and Bracket_files with all that it holds.

@@ -57,8 +57,9 @@ protected:
 }
 
 TEST_F(LibraryMgrTest, AScanFindsTemplatesWithTheirFiles) {
-  TemplateLibrary* const library = scan({"Bracket.ovx", "Bracket.png", "bracket_files/notes", "Part.OVX",
-                                         "sub/Bracket.ovx", "sub/Bracket.png", "sub/Nut.ovx", "SUB/Nut.txt"});
+  TemplateLibrary* const library =
+      scan({"Bracket.ovx", "Bracket.png", "bracket_files/notes", "Part.OVX", "sub/Bracket.ovx", "sub/Bracket.png",
+            "sub/Nut.ovx", "SUB/Nut.txt", "_XRef_/Bracket.ovx", "_XRef_/1/Nut.ovx"});
   std::vector<std::wstring> names;
   library->itemNames(names);
   EXPECT_EQ(names, (std::vector<std::wstring>{L"Bracket.ovx", L"Nut.ovx"}));
