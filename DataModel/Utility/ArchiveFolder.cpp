@@ -1,6 +1,7 @@
 #include "DataModel/Utility/ArchiveFolder.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -33,6 +34,7 @@ ArchiveFolder::~ArchiveFolder() {
   std::unique_lock lock(foldersInUse().mutex);
   foldersInUse().folders.erase(this);
   lock.unlock();
+  if (AutoSaveController::get()->remoteTermination()) return;  // Recovery copies stay, and may lead here.
   if (m_bKept || MadeFiles::remove(m_path)) return;
   QV_CHECK(!MadeFiles::areAsMade(m_path), "numberOfFilesRemoved > 0 && !boost::filesystem::exists(parentPath)");
   AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"The folder %1% of an archive stays.", m_path));

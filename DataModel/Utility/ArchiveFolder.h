@@ -1,7 +1,7 @@
 #pragma once
 // The folder that an exported design archive was unpacked to. The documents that were opened from it share this object,
-// and its end removes the folder with all it holds, unless one of them has asked to keep it, or anybody has written or
-// put something there.
+// and its end removes the folder with all it holds, unless one of them has asked to keep it, anybody has written or put
+// something there, or the session is being terminated.
 #include <atomic>
 #include <memory>
 #include <string>

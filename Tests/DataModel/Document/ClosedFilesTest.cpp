@@ -1,4 +1,5 @@
 // Edits of files that need not be open, exported archives, and the document's own data.
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/DocumentDataRoot.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
@@ -261,12 +262,14 @@ TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAnythingWasSavedThere) {
              },
              true},
             {"a new document", [&] { createAt("x_1/new.design")->close(); }, true},
-            {"a file of the user", [&] { writeFile("x_1/notes", "mine"); }, true}};
+            {"a file of the user", [&] { writeFile("x_1/notes", "mine"); }, true},
+            {"a termination", [&] { AutoSaveController::get()->remoteTermination(true); }, true}};
   for (const auto& [what, work, stays] : cases) {
     Document* const document = openByRequest(archive);
     ASSERT_TRUE(document);
     work();
     EXPECT_TRUE(document->close());
+    AutoSaveController::get()->remoteTermination(false);
     EXPECT_EQ(std::filesystem::exists(path("x_1/part.design")), stays) << what;
     std::filesystem::remove_all(path("x_1"));
   }
