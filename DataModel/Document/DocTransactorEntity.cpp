@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentChainVisitor.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/MemberSet/MemberTypes.h"
@@ -98,6 +99,8 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
     if (const auto at = std::find(chain.begin(), chain.end(), document); at != chain.end())
       fromDocument.emplace(at, chain.end());
   }
+  if (toParent.empty() && parent != context)  // An undo has taken these chains away, and the parent is still edited.
+    toParent = DocumentChainVisitor(context, parent, /*editableOnly*/ true, {}).refdDocChains();
   if (toParent.empty()) {
     QV_CHECK(parent == context, "pParentDoc == pContextDoc");
     QV_CHECK(m_refdRWDocChains.empty());

@@ -706,6 +706,19 @@ TEST_P(Contexts, AnUndoHidesNoChangesOfAPart) {
   EXPECT_TRUE(Utility::hasDirtyXRefs(top));
 }
 
+TEST_P(Contexts, WhatIsEditedBelowAPartComesAfterThatInTheChainsWhateverWasUndone) {
+  make("part");
+  make("sub", {"part"});
+  make("top", {"sub"});
+  Document* const top = open("top");
+  top->transactionMgr()->start(L"", L"", Change::eIdentified, {}, {});
+  Document* const sub = edit("sub", top);
+  top->transactionMgr()->commit(false);
+  top->transactionMgr()->undo(nullptr);
+  edit("part", sub);
+  EXPECT_EQ(chainsOf(top), "[top sub part]");
+}
+
 TEST_P(Contexts, ChainsHoldNoClosedDocumentAfterAnUndo) {
   make("part");
   make("top", {"part"});
