@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
+#include "DataModel/AutoSave/Impl/AutoSaveSweep.h"
 #include "DataModel/AutoSave/Impl/AutoSaveTask.h"
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
@@ -283,9 +284,7 @@ bool AutoSaveController::forceCrashRecoveryBackupAfterMainThreadCompletedSaves(D
   if (Occupation::isHandedOver(document))
     return refuseForcedBackup("The document belongs to another thread than the UI thread");
   if (!hasAutoSavePermission(document)) return refuseForcedBackup("Autosave is denied for this document");
-  // What is edited in the context of another document can be recovered only with that.
-  Document* const context = document->lockCount() == 0 ? nullptr : document->contextDocumentForRWOpen();
-  return m_pTask->force(context ? context : document);
+  return m_pTask->force(AutoSaveSweep::topLevelOf(document));
 }
 
 // The others are held back until the document has had its rest time and its turn.

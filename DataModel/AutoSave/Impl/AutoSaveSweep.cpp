@@ -113,11 +113,19 @@ AutoSaveSweep::Turn AutoSaveSweep::nextDocumentToAutoSave() {
   }
 }
 
+Document* AutoSaveSweep::topLevelOf(Document* document) {
+  Document* const context = document->contextDocumentForRWOpen();
+  if (!context) return document;
+  std::vector<Document*> below;
+  Utility::getTopologicallySortedChildren(context, below);
+  return std::ranges::count(below, document) == 0 ? document : context;
+}
+
 // First come documents without a copy, then those with one, the newest first, then those whose backups have failed, the
 // one with the fewest failures first. A document in a context is backed up with the context's document, even when that
-// is unchanged. One that was made there and that nothing references yet comes last, on its own.
+// is unchanged. One that nothing there references, yet or any more, comes last, on its own.
 void AutoSaveSweep::listCandidates() {
-  std::vector<Document*> withCopy, madeInContext;
+  std::vector<Document*> withCopy, alone;
   std::multimap<unsigned, Document*> failing;
   std::unordered_set<const Document*> listed;
   const auto mayBeListed = [&](Document* document) {
@@ -125,11 +133,11 @@ void AutoSaveSweep::listCandidates() {
       postpone(document, /*isHandedOver*/ true);
       return false;
     }
-    return !m_passedOver.contains(document) && !document->openedForReference() && listed.insert(document).second;
+    return !m_passedOver.contains(document) && !document->isReadOnlyRefdDoc() && listed.insert(document).second;
   };
   for (Document* const changed : DocumentMgr::get()->dirtyForAutosaveDocuments()) {
     Document* const context = Occupation::isHandedOver(changed) ? nullptr : changed->contextDocumentForRWOpen();
-    if (context && changed->lockCount() == 0 && mayBeListed(changed)) madeInContext.push_back(changed);
+    if (context && mayBeListed(changed)) alone.push_back(changed);
     Document* const document = context ? context : changed;
     if (!mayBeListed(document)) continue;
     if (const unsigned failures = m_controller.failures(document))
@@ -141,7 +149,7 @@ void AutoSaveSweep::listCandidates() {
   }
   m_candidates.insert(m_candidates.end(), withCopy.rbegin(), withCopy.rend());
   for (const auto& [failures, document] : failing) m_candidates.push_back(document);
-  m_candidates.insert(m_candidates.end(), madeInContext.begin(), madeInContext.end());
+  m_candidates.insert(m_candidates.end(), alone.begin(), alone.end());
 }
 
 AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
@@ -151,6 +159,7 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
     return {};
   }
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
+  if (Document* const topLevel = topLevelOf(candidate); topLevel != candidate) return consider(topLevel);
   if (!m_passedOver.insert(candidate).second) return {};
   if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !candidate->documentType())
     return {};

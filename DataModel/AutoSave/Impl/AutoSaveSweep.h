@@ -21,6 +21,8 @@ public:
 
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&);
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&, const std::vector<Document*>& secondLookAt);
+  // With which a changed document can be recovered: that in whose context it is edited, if that leads to it, or itself.
+  static Document* topLevelOf(Document*);
   Turn nextDocumentToAutoSave();  // only while the UI thread is parked
   void finished(Document*, bool succeeded);
   void postpone(Document* document, bool isHandedOver = false) { m_postponed.add(document, isHandedOver); }

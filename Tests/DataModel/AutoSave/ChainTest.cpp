@@ -569,6 +569,26 @@ TEST_P(ContextRecoveryTest, WhatIsBeingEditedInContextAgainComesBackBesideItsOri
   EXPECT_EQ(tree(recovered), "bolt2");
 }
 
+TEST_P(ContextRecoveryTest, WhatNothingInItsContextReferencesIsBackedUpAlone) {
+  for (const auto& [isLocked, isAssemblyClosed] : {std::pair(false, false), {true, false}, {true, true}}) {
+    SCOPED_TRACE(std::to_string(isLocked) + std::to_string(isAssemblyClosed));
+    make("bolt");
+    make("top");
+    Document *const top = open("top"), *bolt = editInContext("bolt", top);
+    if (isLocked) bolt->addLock(L"window");
+    if (isAssemblyClosed) ASSERT_TRUE(top->close());
+    change(bolt, L"bolt2");
+    backUp(bolt);
+    change(bolt, L"bolt3");
+    EXPECT_TRUE(controller().forceCrashRecoveryBackup(bolt));
+    controller().remoteTermination(true);
+    if (isLocked) bolt->releaseLock(L"window");
+    bolt = recover(crash());
+    EXPECT_EQ(tree(bolt), "bolt3");
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   make("top");
   Document* top = open("top");
