@@ -98,13 +98,14 @@ std::vector<std::wstring> RecoveryPlan::filesBelow(const std::wstring& file) {
     if (const std::wstring& source = copy->second.record.oriSourceFile(); !source.empty())
       files.push_back(m_copiesBySource.at(DocumentMgrImpl::fileKey(source)));
   for (const std::shared_ptr<LinkInfo>& link : linksOf(file)) {
+    if (link->linkType() < LinkMgmtType::ELinkType::eAssociative) continue;
     const std::wstring target = link->fullToPath();
-    const bool opensOriginal = link->linkType() >= LinkMgmtType::ELinkType::eAssociative &&
-                               LinkUtility::fileExists(target) &&
-                               LinkUtility::expectedFileForReference(target) == target;
-    if (!opensOriginal) continue;
     const auto copy = m_copiesBySource.find(DocumentMgrImpl::fileKey(target));
-    files.push_back(copy == m_copiesBySource.end() ? target : copy->second);
+    const bool isCopied = copy != m_copiesBySource.end();
+    // What came back from an earlier crash may never have been saved. Then there is nothing else to open.
+    const bool opensOriginal =
+        LinkUtility::fileExists(target) ? LinkUtility::expectedFileForReference(target) == target : isCopied;
+    if (opensOriginal) files.push_back(isCopied ? copy->second : target);
   }
   return files;
 }

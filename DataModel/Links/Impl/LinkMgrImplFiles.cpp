@@ -84,7 +84,8 @@ void resolveFollowedLink(const std::shared_ptr<LinkInfo>& link, Status& status) 
   if (!isResolved && !LinkUtility::isRecoveryCDLink(link)) reportUnresolved(*link, status);
 }
 
-// What was edited or made in a context is recovered before the documents that use it. Null for any other target.
+// What was edited or made in a context is recovered before the documents that use it, and so is what came back from an
+// earlier crash and has no file yet. Null for any other target.
 const Document* recoveredTargetOf(LinkInfo& link) {
   std::vector<Document*> candidates;
   if (link.toPath().empty())
@@ -93,7 +94,9 @@ const Document* recoveredTargetOf(LinkInfo& link) {
   else if (Document* const atPath = DocumentMgr::get()->document(link.resolvedToPath()))
     candidates.push_back(atPath);
   for (const Document* const candidate : candidates)
-    if (candidate->impl()->awaitsRecoveredContext()) return candidate;
+    if (candidate->impl()->awaitsRecoveredContext() ||
+        (candidate->isRecoveredFile() && !LinkUtility::fileExists(candidate->absolutePath())))
+      return candidate;
   return nullptr;
 }
 

@@ -589,6 +589,25 @@ TEST_P(ContextRecoveryTest, WhatNothingInItsContextReferencesIsBackedUpAlone) {
   }
 }
 
+// With shared copies the bolt becomes a document of its own, which has no file when the program is killed again.
+TEST_P(ContextRecoveryTest, APartThatWasSavedAsAnotherFileComesBackWithWhatIsEditedBelowIt) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document *const top = open("top"), *const sub = editInContext("sub", top);
+  Status status;
+  sub->saveAs(path("variant"), status);
+  change(editInContext("bolt", sub), L"bolt2");
+  change(sub, L"variant2");
+  for (int crashes = 0; crashes < (GetParam() ? 2 : 1); ++crashes) {
+    for (const char* const name : {"top", "variant"})
+      EXPECT_TRUE(controller().forceCrashRecoveryBackup(DocumentMgr::get()->document(path(name))));
+    crashWithSeveral();
+    for (const AutoSavedFileInfo& record : copiesOfEndedProcess()) EXPECT_TRUE(controller().recover(record, status));
+    EXPECT_EQ(tree(open("variant")), "variant2(bolt2)");
+  }
+}
+
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   make("top");
   Document* top = open("top");
