@@ -1,7 +1,7 @@
 // link = name wstr, [V <= 10: empty wstr], from wstr, to wstr, resolved wstr, linkType i32, pathType i32, useCount u32,
 //        [V >= 7, or a cloud file: timeStamp wstr, n u32, (key wstr, value wstr){n}]
 //
-// In XML: Link LinkName FromPath ToPath ResolvedToPath LinkType PathType UseCount [TargetVersions]
+// In XML: Link LinkName FromPath ToPath ResolvedToPath LinkType PathType UseCount [TargetVersions] [RecoverCD]
 #include "DataModel/Links/LinkPersistence.h"
 
 #include "DataModel/Links/LinkInfo.h"
@@ -145,6 +145,8 @@ std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
   link->m_pathType = static_cast<EPathType>(node[XmlManifestStream::linkPathTypeAttr()].asUint32());
   link->m_useCount = node[XmlManifestStream::linkUseCountAttr()].asUint32();
   link->m_targetVersions = versionsFrom(node[XmlManifestStream::linkTargetVersionsAttr()].asStr());
+  if (node[XmlManifestStream::linkRecoverCDAttr()].exists())
+    link->m_attributeVec.emplace_back(LinkUtility::RecoverCDLinkAttribute, L"true");
   finishLoad(*link, node[XmlManifestStream::linkResolvedToPathAttr()].asStr());
   return link;
 }
@@ -160,5 +162,6 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, const 
   node[XmlManifestStream::linkUseCountAttr()] = useCount;
   if (const LinkInfo::TargetVersions versions = link->targetVersionsToSave(); !versions.empty())
     node[XmlManifestStream::linkTargetVersionsAttr()] = textOf(versions);
+  if (LinkUtility::isRecoveryCDLink(link)) node[XmlManifestStream::linkRecoverCDAttr()] = true;
 }
 }

@@ -21,7 +21,7 @@ public:
   static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, IBinaryWriteStream*, unsigned version);
 
-  // Elements "Link" of XML manifests, which hold no attributes of links
+  // Elements "Link" of XML manifests, which hold no attributes of links but the one that marks the link for a recovery
   static std::shared_ptr<LinkInfo> load(const XMLNode&);
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, const XMLNode&);
 

@@ -38,6 +38,7 @@ public:
   X(linkPathTypeAttr, "PathType")                                       \
   X(linkUseCountAttr, "UseCount")                                       \
   X(linkTargetVersionsAttr, "TargetVersions")                           \
+  X(linkRecoverCDAttr, "RecoverCD")                                     \
   X(linkProjectNameAttr, "ProjectName")                                 \
   X(assetsKey, "Assets")                                                \
   X(activeAssetGUIDAttr, "ActiveAsset")                                 \

@@ -731,11 +731,17 @@ struct ConfiguredDesigns : DocumentMetaDataMgr, IConfigMemberUtil {
 };
 
 TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGeneratedFrom) {
-  for (const auto& [isTableSaved, isByName] : {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
-    SCOPED_TRACE(std::to_string(isTableSaved) + std::to_string(isByName));
+  for (const auto& [isTableSaved, isByName, isBinary] : {std::tuple(false, false, true),
+                                                         {true, false, true},
+                                                         {false, true, true},
+                                                         {true, true, true},
+                                                         {false, true, false}}) {
+    SCOPED_TRACE(std::to_string(isTableSaved) + std::to_string(isByName) + std::to_string(isBinary));
     const ConfiguredDesigns application(isByName);
     make("table");
+    PersistenceOptionGroup::binaryPersistence(isBinary);
     make("row");
+    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
     if (!isByName) std::ofstream(ToHString(path("row") + L"._xx")) << "meta data";
     make("top", {"row"});
     Document* top = open("top");
