@@ -27,6 +27,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Document/Listener.h"
+#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <atomic>
@@ -35,36 +36,6 @@
 #include <map>
 #include <regex>
 #include <set>
-
-namespace Qv::AssemblyTests {
-// An instance of a part, which it references as long as it lives.
-class Component : public Entity {
-  QV_ENTITY_CLASS(Component)
-
-public:
-  static StrongRefCreator<Component> make(Segment* segment, const StrongRef<Entity>& part) {
-    return created(new Component(segment, part));
-  }
-  Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
-  StrongRef<Entity> part;
-
-private:
-  Component(Segment* segment, const StrongRef<Entity>& part) : Entity(segment), part(part) {
-    initializeMemberSetIfNeeded();
-  }
-  std::wstring onToString() override { return {}; }
-  void onPostCreation(DataChange::ETransact) override {
-    if (part)
-      asset()->addAssetRef(part->asset(), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
-  }
-  void onPreDeletion(DataChange::ETransact transact) override {
-    if (part) asset()->removeAssetRef(part->asset());
-    Entity::onPreDeletion(transact);
-  }
-};
-QV_IMPLEMENT_ENTITY_CLASS(Component, Entity, "", "0C4E7B52-3A9D-4D8E-8F1B-62D5A7C3E910", 0)
-void Component::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("part", &part); }
-}
 
 namespace Qv {
 namespace {
@@ -546,8 +517,8 @@ TEST_P(AssemblyTest, anUndoneAndRedoneComponentHasItsPart) {
     history->redo();
   }
   const StrongRef<Component> component = design->rootEntity("component");
-  ASSERT_TRUE(component->part);
-  EXPECT_EQ(component->part->asset(), top->asset(0u)->refdAsset(0u));
+  ASSERT_TRUE(component->part());
+  EXPECT_EQ(component->part()->asset(), top->asset(0u)->refdAsset(0u));
   top->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_TRUE(top->save(status) && status.isOk()) << status.toString();
 }
@@ -566,7 +537,7 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   Document* const part = open("part");
   part->addLock(L"window");
   Document* const top = open("top");
-  const auto shown = [&] { return StrongRef<Component>(root(top)->segment()->rootEntity("component"))->part; };
+  const auto shown = [&] { return StrongRef<Component>(root(top)->segment()->rootEntity("component"))->part(); };
   const Document* const before = shown()->segment()->document();
   top->transactionMgr()->start(L"Delete");
   root(top)->segment()->removeRoot("component");

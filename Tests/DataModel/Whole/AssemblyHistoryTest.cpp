@@ -16,6 +16,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Whole/Mesh.h"
+#include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/FailingCall.h"
 #include "Tests/Seeds.h"
@@ -99,18 +100,6 @@ Items addRootNode(Segment* segment, const std::string& text) {
 
 class SavesMigratedFiles : public IDocMgmtHandler {
   EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
-};
-
-class SaveListener : public DocumentEventSite {
-public:
-  explicit SaveListener(std::function<void(const Document*)> onSaved) : m_onSaved(std::move(onSaved)) {
-    DocumentEventSource::get()->subscribe(this);
-  }
-  ~SaveListener() override { DocumentEventSource::get()->unsubscribe(this); }
-
-private:
-  void documentSaved(DocumentEvent* event) override { m_onSaved(event->document()); }
-  const std::function<void(const Document*)> m_onSaved;
 };
 
 #define EXPECT_OK(status) EXPECT_TRUE((status).isOk()) << ToHString((status).toString())
