@@ -1,6 +1,7 @@
 #include "DataModel/Links/LinkInfo.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -328,10 +329,11 @@ static bool awaitsEntities(const Document* document) {
   return false;
 }
 
-// What nobody has loaded still refers to the later version.
+// What nobody has loaded, or was closed, still refers to the later version.
 static bool isLoaded(const LinkMgr* links) {
   const Document* const document = links ? links->document() : nullptr;
-  return !document || std::ranges::all_of(document->impl()->collectAllAssets(), &Asset::fullyInitialized);
+  return !document || (document->impl()->closedAssets().all().empty() &&
+                       std::ranges::all_of(document->impl()->collectAllAssets(), &Asset::fullyInitialized));
 }
 
 static std::uint32_t shortened(const boost::uuids::uuid& version) {

@@ -224,6 +224,9 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   observer()->child(root(partOf(top), "thread"));
   observer()->setValue("washer", new PassiveRef<Entity>(root(partOf(top), "washer").target()));
   root(partOf(top), "thread")->subscribe(static_cast<EntityTests::Watcher*>(observer().target()));
+  Asset* const second = createAsset(top, L"Second");
+  second->addAssetRef(partOf(top)->asset(0u), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
+  second->markDirty(/*newRevision*/ true);
   save(top);
   top->close();
 
@@ -237,6 +240,11 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   };
   top = openWith("older", "top");
   LinkMgr::find(top)->updateLinksOnDisk(/*checkDocument*/ false);  // while nothing is loaded that refers to the part
+  EXPECT_TRUE(top->asset(0u)->close());
+  Status loading;
+  top->asset(0u)->fullyInitializeIfNeeded(loading);
+  top->markDirty(/*newVersion*/ true);
+  save(top);
   top->close();
   for (const std::string version : {"older", "changed", "older", "newer"}) {
     const bool isOlder = version != "newer";
