@@ -103,8 +103,8 @@ public:
   // True: the asset is deleted, and the document's history with it. It still belongs to the document as it was last
   // saved: all files that are written of that have it, and the next open finds it. The asset refuses while it is
   // locked, being loaded or saved, and from inside its own events and hooks. It also does while the package can't keep
-  // it: another asset has the name that it was saved with, or others have written over the file or the document was
-  // converted, and no save has followed. False too when it has leaked.
+  // it: another asset has the name that it was saved with, or no save has followed since it was copied here, a save has
+  // failed, others have written over the file or the document was converted. False too when it has leaked.
   bool close();
   // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
   // which the active asset always gets, and one that a closed asset references.

@@ -48,6 +48,13 @@ bool isApplicationEnding() {
          (TranscriptMgr::replaying() && TranscriptMgr::applicationClosing());
 }
 
+// After a save that has failed, which may have written only some of the parts, and in a copy that was never saved.
+bool isAheadOfFile(const ZipFolder& folder) {
+  return std::ranges::any_of(folder.partsThatEndWith({}), [](const ZipPart* part) {
+    return !DocumentStreamer::mayLack(ToHString(part->getName())) && !part->content().file;
+  });
+}
+
 void addActiveAssetError(Status& status, const char* key, const char* text, const std::wstring& name) {
   status.addError(formatText(StringTable::getLocalizedString("QvDataModel", key, std::string(text)), name));
 }
@@ -64,7 +71,9 @@ std::wstring AssetImpl::closeRefusal() const {
 }
 
 bool AssetImpl::outlivesClose() const {
-  return !m_pDocument->isClosing() && !m_pDetachedFolder && packageAssetFolder();
+  const ZipFolder* const folder = m_pDocument->isClosing() || m_pDetachedFolder ? nullptr : packageAssetFolder();
+  return folder && (DocumentStreamer::hasManifest(folder, /*binary*/ true) ||
+                    DocumentStreamer::hasManifest(folder, /*binary*/ false));
 }
 
 // The package keeps the folder of a closed asset as it was last saved. The next open finds the folder by the name in
@@ -74,7 +83,8 @@ bool AssetImpl::canStayAsStored() {
   const wchar_t* const reason =
       m_pDocument->impl()->migrators().needsAllAssets() ? L"%1% can't be closed before its converted document is saved."
       : DocumentStreamer::isLost(*folder) ? L"%1% can't be closed before a save: others have written over its file."
-                                          : nullptr;
+      : isAheadOfFile(*folder) ? L"%1% can't be closed before a save: no file has yet what was written of it."
+                               : nullptr;
   if (reason) {
     QV_ALERT(formatText(reason, m_name));
     return false;
@@ -103,6 +113,7 @@ bool AssetImpl::close() {
   }
   const bool isKept = outlivesClose();
   if (isKept && !canStayAsStored()) return false;
+  if (!isKept && !m_pDocument->isClosing()) detachFolder();  // A save that has failed may have made it.
   OwnedDocuments kept;
   if (const TransactionMgr* const history = m_pDocument->transactionMgr()) kept.add(history);
   m_bClosing = true;

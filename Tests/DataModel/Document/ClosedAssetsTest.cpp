@@ -10,6 +10,7 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/entity/Node.h"
+#include "Tests/FailingCall.h"
 
 namespace Qv {
 namespace {
@@ -170,19 +171,41 @@ TEST_P(ClosedAssetsTest, KeepWhatTheyNeed) {
     EXPECT_TRUE(status.isError()) << name;
   }
 
-  // Another program writes over the file. What is in memory can still be saved, and stays there until then.
-  writeFile("top.design", "no package");
-  {
-    Alerts alerts;
-    EXPECT_FALSE(a->close());
-    EXPECT_EQ(alerts.take().size(), 1u);
-  }
+  // What only memory has stays there until the next save.
   Status status;
-  addNode(a, "new");
-  EXPECT_TRUE(top->save(status) && a->close());
+  const std::pair<const char*, std::function<Asset*()>> reasons[] = {
+      {"it was copied here",
+       [&] { return DocumentMgr::get()->copyAssetsToDocument({c}, top, status, false, false, false, nullptr).at(0); }},
+      {"a save has failed",
+       [&] {
+         addNode(c, "new");
+         Alerts alerts;
+         const FailingCall call(1);
+         Status failure;
+         EXPECT_FALSE(top->save(failure));
+         return c;
+       }},
+      {"another program has written over the file",
+       [&] {
+         writeFile("top.design", "no package");
+         addNode(a, "new");
+         return a;
+       }},
+  };
+  for (const auto& [name, happens] : reasons) {
+    SCOPED_TRACE(name);
+    Asset* const asset = happens();
+    {
+      Alerts alerts;
+      EXPECT_FALSE(asset->close());
+      EXPECT_EQ(alerts.take().size(), 1u);
+    }
+    EXPECT_TRUE(top->save(status));
+  }
+  EXPECT_TRUE(a->close());
   EXPECT_NE(status.toString().find(L"The asset B"), std::wstring::npos) << status.toString();
   DocumentMgr::get()->impl()->closeAll();
-  EXPECT_EQ(contents("top.design"), "Design: new root; C: root; ");
+  EXPECT_EQ(contents("top.design"), "Design: new root; C: new root; C_2: root; ");
 }
 }
 }
