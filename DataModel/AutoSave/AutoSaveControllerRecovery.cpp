@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -78,10 +79,12 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   if (Asset* const asset = document->activeAsset()) {
     Status loading;
     asset->fullyInitializeIfNeeded(loading);
-    if (loading.isError())
-      asset->fullyInitializeIfNeeded(status);  // Parts that are loaded may lack what their add-ins can't complete.
-    else
+    if (loading.isError() && !document->impl()->migrators().failure().isError()) {
+      status.addWarning(loading.toString());
+      asset->fullyInitializeIfNeeded(status);  // It may have been a part, which is loaded now and can stay incomplete.
+    } else {
       status += loading;
+    }
   }
   if (status.isError()) {
     if (newer.empty()) document->close();

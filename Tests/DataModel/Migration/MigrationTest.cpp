@@ -608,6 +608,38 @@ TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
   EXPECT_TRUE(bytes() == old);
 }
 
+// An older program has been killed.
+TEST_F(MigrationTest, NoRecoveryPassesOverAMigrationThatFails) {
+  const Backups backups;
+  AutoSaveController* const controller = AutoSaveController::get();
+  {
+    MigrationDebugHelper old;
+    old.changeMetaTypeVersion(Gauge::s_metaType(), 0);
+    Status status;
+    Document* const document = DocumentMgr::get()->create(&m_assetType, status, L"");
+    const StrongRef<Gauge> gauge = Gauge::make(design(document));
+    gauge->migrationHelper()->tens = 1;
+    design(document)->addRoot(gauge, "0");
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
+  }
+  controller->remoteTermination(true);
+  closeAll();
+  controller->remoteTermination(false);
+  declareMigrators();
+  std::vector<AutoSavedFileInfo> records;
+  controller->getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
+  ASSERT_EQ(records.size(), 1u);
+  for (const bool fails : {true, false}) {
+    g_afterWork = [&](Migrator& migrator) {
+      if (fails && migrator.name() == "document") throw std::runtime_error("No luck");
+    };
+    Status status;
+    EXPECT_EQ(controller->recover(records[0], status) == nullptr, fails);
+    EXPECT_EQ(status.toString().find(L"No luck") != std::wstring::npos, fails) << ToHString(status.toString());
+  }
+}
+
 TEST_F(MigrationTest, ADocumentIsMigratedBeforeItGetsACurrentAsset) {
   writeOldGauges();
   declareMigrators();
