@@ -299,14 +299,18 @@ void AssetImpl::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
   m_pEntitiesToInitializeLater->entities.insert(entity);
 }
 
+// When the hook of an entity throws, those that are not complete wait for the next try of the asset.
 void AssetImpl::finalizeInitialization() {
   if (!m_pEntitiesToInitializeLater) return;
   const std::unique_ptr<DeferredEntities> deferred = std::move(m_pEntitiesToInitializeLater);
-  std::vector<PassiveRef<Entity>> again;
-  for (const PassiveRef<Entity>& entity : deferred->entities)
-    if (entity && !entity->finalizeInitialization()) again.push_back(entity);
-  for (const PassiveRef<Entity>& entity : again)
-    if (entity && !entity->finalizeInitialization())
-      QV_ALERT("Failed to finalize initialization of entity second time");
+  const auto isComplete = [](const PassiveRef<Entity>& entity) { return !entity || entity->finalizeInitialization(); };
+  try {
+    for (int round = 0; round < 2; ++round) std::erase_if(deferred->entities, isComplete);
+  } catch (...) {
+    for (const PassiveRef<Entity>& entity : deferred->entities) addEntityToInitializeLater(entity);
+    throw;
+  }
+  for (std::size_t left = deferred->entities.size(); left > 0; --left)
+    QV_ALERT("Failed to finalize initialization of entity second time");
 }
 }

@@ -8,6 +8,7 @@
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
+#include "Tests/DataModel/entity/Node.h"
 
 namespace Qv {
 using AssetTest = DocumentsTest;
@@ -114,6 +115,28 @@ TEST_F(AssetTest, NoTwoHaveOneIdentifier) {
   Status status;
   first->erase(status);
   EXPECT_TRUE(make());
+}
+
+TEST_F(AssetTest, EntitiesThatWerePutOffAreCompletedAfterAFailure) {
+  struct Late : EntityTests::Node {
+    Late(Segment* segment, std::string& calls) : Node(segment, std::wstring()), calls(calls) {}
+    bool onFinalizeInitialization() override {
+      calls += std::to_string(id());
+      if (calls == "01") throw Exception(L"No licence");
+      return calls != "0112";  // the last needs two tries
+    }
+    std::string& calls;
+  };
+  std::string calls;
+  Asset* const asset = createDocument()->asset(0u);
+  std::vector<StrongRef<Late>> entities;
+  for (int i = 0; i < 3; ++i) {
+    entities.push_back(created(new Late(asset->segment(SegmentType::eDesign), calls)));
+    asset->addEntityToInitializeLater(entities.back());
+  }
+  EXPECT_THROW(asset->finalizeInitialization(), Exception);
+  for (int i = 0; i < 2; ++i) asset->finalizeInitialization();
+  EXPECT_EQ(calls, "01122");
 }
 
 // The document's own entity lies in one of its assets.
