@@ -84,7 +84,7 @@ void EntitySubjects::remove(Entity* subject) {
 void EntitySubjects::removeAll() {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
   if (!observer) {
-    QV_CHECK(m_pObservingEntity->addinMissing());
+    QV_CHECK(m_subjects.empty() || m_pObservingEntity->addinMissing());
     m_lostSubjects.clear();
     m_subjects.clear();
     return;
@@ -205,7 +205,7 @@ EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* stream, co
 // they had.
 void EntitySubjects::replaceInClone(Subjects loaded) {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
-  if (!QV_CHECK(observer)) return;
+  if (!observer) return;  // of a base class that observes nothing, as cloneAsMetaType wants it
   postponeSomeOf(loaded);
   for (const auto& [subject, index] : m_subjects) {
     Entity* const observed = subject.getTarget();

@@ -313,6 +313,18 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   EXPECT_EQ(worker->cloneAsMetaType(), nullptr);  // the next copy has its own class again
 }
 
+TEST_F(Cloning, AnObserverCanBeClonedAsABaseClassThatIsNone) {
+  const StrongRef<EntityTests::Watcher> watcher = EntityTests::Watcher::make(design(m_pFrom), L"Ann");
+  const StrongRef<Node> watched = Node::make(design(m_pFrom));
+  watched->subscribe(watcher.target());
+  watcher->child(watched);
+  watcher->cloneAsMetaType(Node::s_metaType());
+  ASSERT_TRUE(m_pManager->copy({watcher}, m_context) && paste({{design(m_pFrom), design(m_pInto)}}));
+  const StrongRef<Node> clone = m_clones.at(watcher);
+  EXPECT_TRUE(clone && clone->name() == L"Ann" && clone->metaType() == Node::s_metaType());
+  EXPECT_FALSE(clone->isHasEntitySubjects());
+}
+
 TEST_F(Cloning, NoClonePushesARootOutOfItsName) {
   design(m_pFrom)->addRoot(Node::make(design(m_pFrom), L"original"), "root");
   m_context.keepAsRootEntity();
