@@ -58,7 +58,9 @@ public:
   // assets at once, unless the class does so in onPostClonePaste: without that a save fails, and a close reports a
   // leak.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
-  // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the copied entities.
+  // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the entities that copy was
+  // given. Whoever sets it for others, which these own, resets it as well: else all later clones of those get that
+  // class.
   void clear();
 
   // For the hooks of the paste under way; null at other times, and for entities that have no part in it.
