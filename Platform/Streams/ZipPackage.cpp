@@ -105,6 +105,11 @@ Status ZipPackage::unzip(const std::wstring& archivePath, const std::wstring& fo
   return status;
 }
 
+std::wstring ZipPackage::openedPath() const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_filePath;
+}
+
 bool ZipPackage::fileChangedByOthers() const {
   std::shared_ptr<const Zip::Reader> file;
   std::string path;

@@ -17,6 +17,36 @@
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
+namespace {
+std::unique_ptr<DocumentManifest> readBinary(const ZipPackage& package, Status& status) {
+  const IBinaryReadStream* const stream = DocManifestStreamCreator(package.getRoot()).openManifestStream();
+  if (!stream) return nullptr;
+  auto manifest = std::make_unique<DocumentManifest>();
+  bool isRead = false;
+  catchInto(status, L"Got an unknown exception when loading document manifest.", [&] {
+    stream->seek(0);
+    isRead = DocumentManifestLoader::load(stream, *manifest);
+  });
+  return isRead ? std::move(manifest) : nullptr;
+}
+
+std::unique_ptr<DocumentManifest> readXml(const ZipPackage& package, Status& status) {
+  std::unique_ptr<DocumentManifest> read;
+  catchInto(status, L"Got an unknown exception when loading document manifest.", [&] {
+    XMLDocument document(false);
+    if (!package.getRoot()->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName())) return;
+    auto manifest = std::make_unique<DocumentManifest>();
+    manifest->read(document.root());
+    for (const XMLNode& node : document.root().child(XmlManifestStream::linksKey()).getChildren()) {
+      const std::shared_ptr<LinkInfo> link = Link::load(node);
+      manifest->m_links.push_back({link, link->useCount()});
+    }
+    read = std::move(manifest);
+  });
+  return read;
+}
+}
+
 ClosedFileEditor::ClosedFileEditor(const std::wstring& path, const Document* opening)
     : m_path(path), m_pOpening(opening), m_pPackage(ZipPackage::open(path, m_status)) {}
 
@@ -32,31 +62,20 @@ bool ClosedFileEditor::hasManifestPart() const {
 }
 
 DocumentManifest* ClosedFileEditor::manifest() {
-  if (m_pManifest || !m_pPackage) return m_pManifest.get();
-  const IBinaryReadStream* const stream = DocManifestStreamCreator(m_pPackage->getRoot()).openManifestStream();
-  if (!stream) return nullptr;
-  auto manifest = std::make_unique<DocumentManifest>();
-  catchInto(m_status, L"Got an unknown exception when loading document manifest.", [&] {
-    stream->seek(0);
-    if (DocumentManifestLoader::load(stream, *manifest)) m_pManifest = std::move(manifest);
-  });
+  if (!m_pManifest && m_pPackage) m_pManifest = readBinary(*m_pPackage, m_status);
   return m_pManifest.get();
 }
 
 const DocumentManifest* ClosedFileEditor::anyManifest() {
-  if (m_pXmlManifest || !m_pPackage || manifest()) return m_pXmlManifest ? m_pXmlManifest.get() : m_pManifest.get();
-  catchInto(m_status, L"Got an unknown exception when loading document manifest.", [&] {
-    XMLDocument document(false);
-    if (!m_pPackage->getRoot()->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName())) return;
-    auto manifest = std::make_unique<DocumentManifest>();
-    manifest->read(document.root());
-    for (const XMLNode& node : document.root().child(XmlManifestStream::linksKey()).getChildren()) {
-      const std::shared_ptr<LinkInfo> link = Link::load(node);
-      manifest->m_links.push_back({link, link->useCount()});
-    }
-    m_pXmlManifest = std::move(manifest);
-  });
+  if (manifest() || !m_pPackage) return m_pManifest.get();
+  if (!m_pXmlManifest) m_pXmlManifest = readXml(*m_pPackage, m_status);
   return m_pXmlManifest.get();
+}
+
+std::unique_ptr<const DocumentManifest> ClosedFileEditor::manifestIn(const ZipPackage& package) {
+  Status status;
+  std::unique_ptr<const DocumentManifest> manifest = readBinary(package, status);
+  return manifest ? std::move(manifest) : readXml(package, status);
 }
 
 void ClosedFileEditor::setProperties(const std::string& json) {

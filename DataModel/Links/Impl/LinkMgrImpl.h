@@ -134,7 +134,7 @@ private:
   LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
   static void setLoadedBase(LinkInfo&, const std::wstring& base, const std::wstring& asOpened);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
-  LinkPtr savedLink(const std::wstring& name) const;  // As the document's file has it.
+  LinkPtr savedLink(const std::wstring& name) const;  // As the document's package has it.
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);
 

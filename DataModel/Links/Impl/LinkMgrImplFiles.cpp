@@ -175,12 +175,12 @@ void LinkMgrImpl::addLoaded(const LinkPtr& link, const std::wstring& base, const
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::savedLink(const std::wstring& name) const {
-  ClosedFileEditor file(m_pDocument->absolutePath());
-  const DocumentManifest* const manifest = file.anyManifest();
+  const ZipPackage& package = *m_pDocument->impl()->zipPackage();
+  const std::unique_ptr<const DocumentManifest> manifest = ClosedFileEditor::manifestIn(package);
   if (!manifest) return nullptr;
   for (const auto& [link, useCount] : manifest->m_links) {
     if (link->name() != name) continue;
-    setLoadedBase(*link, sourceDocPath(), LinkUtility::originalPathOf(m_pDocument));
+    setLoadedBase(*link, sourceDocPath(), package.openedPath());
     return link;
   }
   return nullptr;

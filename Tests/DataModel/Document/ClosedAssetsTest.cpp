@@ -25,6 +25,11 @@ protected:
     design(asset)->addRoot(node, name);
     asset->markDirty(/*newRevision*/ true);
   }
+  static void dropReferences(Asset* asset) {
+    root(asset)->deleteValue("bolt");
+    for (const char* const user : {"toA", "toPart"}) design(asset)->removeRoot(user);
+    asset->clearAssetRefs();
+  }
   static void use(Asset* asset, Asset* target, const std::string& name) {
     asset->addAssetRef(target, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
     addNode(asset, name, root(target));
@@ -113,7 +118,13 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
          controller->remoteTermination(false);
          std::vector<AutoSavedFileInfo> records;
          controller->getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
-         save(controller->recover(records.at(0), status));
+         std::filesystem::remove(path("top.design"));
+         Document* const recovered = controller->recover(records.at(0), status);
+         Asset* const b = recovered->asset(L"B");
+         b->fullyInitializeIfNeeded(status);
+         dropReferences(b);
+         EXPECT_TRUE(b->close());
+         save(recovered);
          return "top.design";
        }},
   };
@@ -122,11 +133,7 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
       SCOPED_TRACE(name);
       Document* const top = openTop();
       Asset* const b = top->asset(L"B");
-      if (hasUnsavedChanges) {
-        root(b)->deleteValue("bolt");
-        for (const char* const user : {"toA", "toPart"}) design(b)->removeRoot(user);
-        b->clearAssetRefs();
-      }
+      if (hasUnsavedChanges) dropReferences(b);
       EXPECT_TRUE(b->close());
       addNode(top->asset(0u), "new");
       const std::string file = write(top);

@@ -252,7 +252,7 @@ void ComponentHistoryTest::forgetClosed() {
 
 // It belongs to the document as that was last saved, and the history ends.
 void ComponentHistoryTest::closeAsset(OpenDesign& open, unsigned asset) {
-  if (open.hasClosedAsset() || open.hasMovedPart || open.document->isRecoveredFile()) return;
+  if (open.hasClosedAsset() || open.hasMovedPart) return;
   Asset* const closing = open.document->asset(assetNames[asset]);
   if (closing->lockCount() != 0) return;
   EXPECT_TRUE(closing->close());
