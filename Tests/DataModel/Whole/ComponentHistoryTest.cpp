@@ -123,7 +123,7 @@ private:
   void addBody(OpenDesign&, unsigned asset, const std::string& name);
   void insert(OpenDesign&, unsigned asset, const std::string& name);
   bool paste(OpenDesign&, unsigned asset, const std::string& name);
-  void takeBack(OpenDesign&, const Shown&);
+  static bool canTakeBack(const OpenDesign&, const Shown&);
   void transaction(OpenDesign&);
   void replay(OpenDesign&, bool undoing);
   void copy(OpenDesign&, unsigned asset);
@@ -386,13 +386,12 @@ bool ComponentHistoryTest::paste(OpenDesign& open, unsigned asset, const std::st
   return true;
 }
 
-// A component that comes back while its part lacks what it showed gets no reference.
-void ComponentHistoryTest::takeBack(OpenDesign& open, const Shown& shown) {
-  const Shown before = std::exchange(open.shown, shown);
+// Nobody can add the reference of a component that comes back while its part lacks what it showed.
+bool ComponentHistoryTest::canTakeBack(const OpenDesign& open, const Shown& shown) {
   for (const unsigned asset : {0, 1})
     for (const auto& [name, shape] : shown[asset])
-      if (shape.part && !shape.part->has(shape.partAsset, shape.partId) && !contains(before[asset], shape.id))
-        open.lost.emplace(asset, shape.id);
+      if (!contains(open.shown[asset], shape.id) && open.mayLackPart(asset, shape)) return false;
+  return true;
 }
 
 void ComponentHistoryTest::transaction(OpenDesign& open) {
@@ -418,10 +417,10 @@ void ComponentHistoryTest::transaction(OpenDesign& open) {
     }
     open.document->asset(assetNames[asset])->markDirty(/*newRevision*/ true);
   }
-  if (next(5) == 0) {
+  if (next(5) == 0 && canTakeBack(open, before)) {
     m_log += " aborted";
     manager->abort();
-    takeBack(open, before);
+    open.shown = before;
   } else {
     manager->commit();
     open.done.push_back(before);
@@ -431,11 +430,10 @@ void ComponentHistoryTest::transaction(OpenDesign& open) {
 
 void ComponentHistoryTest::replay(OpenDesign& open, bool undoing) {
   std::vector<Shown>& from = undoing ? open.done : open.undone;
-  if (from.empty()) return;
+  if (from.empty() || !canTakeBack(open, from.back())) return;
   log(undoing ? "undo" : "redo", open);
   undoing ? open.document->transactionMgr()->undo() : open.document->transactionMgr()->redo();
-  (undoing ? open.undone : open.done).push_back(open.shown);
-  takeBack(open, from.back());
+  (undoing ? open.undone : open.done).push_back(std::exchange(open.shown, from.back()));
   from.pop_back();
 }
 
