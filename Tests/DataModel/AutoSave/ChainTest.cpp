@@ -576,7 +576,7 @@ TEST_P(ContextRecoveryTest, WhatNothingInItsContextReferencesIsBackedUpAlone) {
     make("top");
     Document *const top = open("top"), *bolt = editInContext("bolt", top);
     if (isLocked) bolt->addLock(L"window");
-    if (isAssemblyClosed) ASSERT_TRUE(top->close());
+    ASSERT_TRUE(!isAssemblyClosed || top->close());
     change(bolt, L"bolt2");
     backUp(bolt);
     change(bolt, L"bolt3");
