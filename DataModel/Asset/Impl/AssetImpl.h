@@ -275,7 +275,7 @@ private:
   void relinkToDocument();
   XAssetRef* waitingRefTo(const Asset* target) const;
   XAssetRef* record(XAssetRef*);
-  bool isReleaseRecorded() const;
+  bool isTargetStillNeeded() const;
   void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;

@@ -156,11 +156,12 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
 
 // Releasing
 
-// Whether an undo or redo may bring back the entity for which a reference is released, as entities do in their hooks.
-bool AssetImpl::isReleaseRecorded() const {
+// Whether an entity that releases the target still holds it, as in its hooks, or may be brought back by an undo or
+// redo.
+bool AssetImpl::isTargetStillNeeded() const {
   const TransactionMgr* const history = m_pDocument->transactionMgr();
-  return history && history->isTransacting() &&
-         (history->hasActiveTransaction() || std::ranges::any_of(m_segments, &Delivery::concerns));
+  return !m_bClosing &&
+         ((history && history->hasActiveTransaction()) || std::ranges::any_of(m_segments, &Delivery::concerns));
 }
 
 void AssetImpl::releaseRef(XAssetRef* ref) {
@@ -172,7 +173,7 @@ void AssetImpl::releaseRef(XAssetRef* ref) {
         std::ranges::find_if(m_refdAssets, [&](const XAssetRef* one) { return one->target() == ref->target(); });
     if (other != m_refdAssets.end()) m_refsByTarget.emplace(ref->target(), *other);
   }
-  if (ref->target() && ref->target()->document() != m_pDocument && isReleaseRecorded())
+  if (ref->target() && ref->target()->document() != m_pDocument && isTargetStillNeeded())
     m_pDocument->impl()->holdOpen(ref->target()->document());
   delete ref;
 }

@@ -577,6 +577,8 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
   insert(/*part*/ 0, /*into*/ 1);
   insert(/*part*/ 1, /*into*/ 2);
   root(documents[2])->segment()->removeRoot("component");  // outside any transaction
+  documents[1]->stopTransacting();
+  root(documents[1])->segment()->removeRoot("component");
   for (Document* const document : documents) document->releaseLock(L"window");
   EXPECT_EQ(openFiles(), "");
 }
