@@ -11,6 +11,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
@@ -89,10 +90,9 @@ bool AssetImpl::canStayAsStored() {
     QV_ALERT(formatText(reason, m_name));
     return false;
   }
-  const bool isBinary = DocumentStreamer::hasManifest(folder, /*binary*/ true);  // The next save may change the form.
-  const std::wstring stored = DocumentStreamerFactory::get().streamer(isBinary, m_pDocument)->storedAssetName(folder);
+  const std::optional<AssetManifest> stored = AssetManifest::storedIn(*folder);
   Status status;
-  if (stored.empty() || stored == m_name || rename(status, stored)) return true;
+  if (!stored || stored->name == m_name || rename(status, stored->name)) return true;
   QV_ALERT(status.toString());
   return false;
 }

@@ -7,7 +7,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
-#include "Platform/Base/Text.h"
+#include "Platform/Base/BugAlert.h"
 
 #include <algorithm>
 #include <ranges>
@@ -16,8 +16,8 @@ namespace Qv {
 void ClosedAssets::add(Asset* asset) {
   const AssetImpl* const impl = asset->impl();
   std::optional<AssetManifest> manifest = AssetManifest::storedIn(*impl->packageAssetFolder());
-  m_pDocument->impl()->assetNames().add(asset->name());  // The folder keeps the name.
-  if (!manifest) return;                                 // It was never saved.
+  if (!QV_CHECK(manifest)) return;
+  m_pDocument->impl()->assetNames().add(manifest->name);  // The folder keeps the name.
   if (manifest->baseServerTypeId.empty()) manifest->baseServerTypeId = asset->assetType()->baseServerIdentifier();
   if (const LinkMgr* const links = LinkMgr::find(m_pDocument)) links->impl()->addUsesOf(*manifest);
   const std::vector<Asset*>& listed =
@@ -62,15 +62,14 @@ std::wstring ClosedAssets::lostText(const One& one) const {
 }
 
 std::vector<ClosedAssets::MovedFile> ClosedAssets::filesToMove(const One& one, ZipFolder& folder,
-                                                               const Document* document, const std::wstring& path,
-                                                               ExternalFiles& files) {
+                                                               const std::wstring& path, ExternalFiles& files) const {
   std::vector<MovedFile> moved;
   for (unsigned i = 0; i < folder.folders(); ++i)
     for (const ZipPart* const part : folder.folder(i)->partsThatEndWith(BlobPart::externalSuffix())) {
       const std::optional<ExternalRecord> record = ExternalRecord::read(part);
       const auto base = record ? one.fileBases.find(record->relativePlace()) : one.fileBases.end();
       if (base == one.fileBases.end()) continue;
-      ExternalSource source = document->impl()->externalFiles().sourceOf(*record, base->second);
+      ExternalSource source = m_pDocument->impl()->externalFiles().sourceOf(*record, base->second);
       if (source.path.empty() || (base->second == path && !source.held)) continue;
       const std::wstring name = part->getName();
       const ExternalRecord wanted(path, one.manifest.name,
@@ -85,7 +84,7 @@ void ClosedAssets::moveExternalFiles(Status& status) {
   ExternalFiles& files = m_pDocument->impl()->externalFiles();
   const std::wstring path = m_assets.empty() ? std::wstring() : ExternalRecord::baseOf(m_pDocument);
   for (One& one : m_assets)
-    for (const MovedFile& file : filesToMove(one, *folder(one), m_pDocument, path, files)) {
+    for (const MovedFile& file : filesToMove(one, *folder(one), path, files)) {
       if (!files.store(file.copy, status)) return;
       file.copy.record.write(*file.folder, file.part);
       one.fileBases[file.copy.record.relativePlace()] = path;

@@ -42,9 +42,8 @@ public:
   ZipFolder* folder(const One&) const;
   bool isLost(const One&) const;  // Another program has written over its data, which nobody can read any more.
   std::wstring lostText(const One&) const;
-  // The external files that a package at another path needs for an asset whose folder is there, too.
-  static std::vector<MovedFile> filesToMove(const One&, ZipFolder& folder, const Document*, const std::wstring& path,
-                                            ExternalFiles&);
+  // The external files that a package at the path needs for the asset, whose folder is its own or a copy.
+  std::vector<MovedFile> filesToMove(const One&, ZipFolder& folder, const std::wstring& path, ExternalFiles&) const;
   void moveExternalFiles(Status&);  // They follow the document to its path.
 
 private:

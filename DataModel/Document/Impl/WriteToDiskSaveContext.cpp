@@ -134,12 +134,11 @@ void WriteToDiskSaveContext::copyLinksOfClosedAssets() {
 }
 
 void WriteToDiskSaveContext::placeClosedAsset(const ClosedAssets::One& one) {
-  const ZipFolder& stored = *m_pWhole->impl()->closedAssets().folder(one);
-  ZipFolder& folder = *copyFolderAs(stored, *m_pPackage->getRoot(), one.manifest.name);
+  const ClosedAssets& closed = m_pWhole->impl()->closedAssets();
+  ZipFolder& folder = *copyFolderAs(*closed.folder(one), *m_pPackage->getRoot(), one.manifest.name);
   if (isBinary() && !DocumentStreamer::hasManifest(&folder, /*binary*/ true))
     AssetManifest(one.manifest).write(AssetManifestStreamCreator(&folder).createManifestStream());
-  for (ClosedAssets::MovedFile& file :
-       ClosedAssets::filesToMove(one, folder, m_pWhole, externalBlobsBase(), *m_pExternalFiles)) {
+  for (ClosedAssets::MovedFile& file : closed.filesToMove(one, folder, externalBlobsBase(), *m_pExternalFiles)) {
     file.copy.record.write(*file.folder, file.part);
     m_externalCopies.push_back(std::move(file.copy));
   }
