@@ -17,6 +17,7 @@ void Component::initializeMemberSet(std::uint32_t, MemberSet* set) {
   pasting.performPostClonePaste();
   s_metaType()->dataModelCallback(&pasting);
   set->addNewMember("part", &m_part);
+  set->addNewMember("partAsset", &m_partAsset);
   set->addNewMember("linkName", &m_linkName);
 }
 
@@ -24,11 +25,16 @@ void Component::addReference() {
   if (!m_part) return;
   const XAssetRef* const reference =
       asset()->addAssetRef(m_part->asset(), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
-  if (reference) m_linkName = reference->linkName();
+  if (!reference) return;
+  m_partAsset = reference->targetAssetGuid();
+  m_linkName = reference->linkName();
 }
 
 void Component::onPreDeletion(DataChange::ETransact transact) {
-  m_part ? asset()->removeAssetRef(m_part->asset()) : asset()->removeAssetRef(m_linkName);
+  if (m_part)
+    asset()->removeAssetRef(m_part->asset());
+  else if (!m_linkName.empty())
+    asset()->removeAssetRef(asset()->xAssetRef(m_partAsset, m_linkName), /*force*/ false);
   Entity::onPreDeletion(transact);
 }
 }

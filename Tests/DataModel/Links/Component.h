@@ -3,6 +3,8 @@
 // of Asset::addAssetRef.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
+#include <boost/uuid/uuid.hpp>
+
 namespace Qv::AssemblyTests {
 class Component : public Entity {
   QV_ENTITY_CLASS(Component)
@@ -24,6 +26,7 @@ private:
   void addReference();
 
   StrongRef<Entity> m_part;  // null while it is missing
+  boost::uuids::uuid m_partAsset{};
   std::wstring m_linkName;
 };
 }
