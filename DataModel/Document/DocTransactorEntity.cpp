@@ -33,7 +33,10 @@ Chain::const_iterator findLink(const Chain& chain, const Document* document, con
   return at != chain.end() && at + 1 != chain.end() && *(at + 1) == document ? at : chain.end();
 }
 
-bool joinsChains(const Document* document) { return document->openedForReferenceinXA() || !document->isOnDisk(); }
+// One that was made in a context may have been saved anywhere.
+bool joinsChains(const Document* document) {
+  return document->openedForReferenceinXA() || !document->isOnDisk() || document->contextDocumentForRWOpen();
+}
 
 bool isReplaying(const Document* document) {
   const TransactionMgr* const mgr = document->transactionMgr();
@@ -121,7 +124,7 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
 }
 
 void DocTransactorEntity::removeFromRefdRWDocChain(Document* document, Document* parent) {
-  if ((!joinsChains(document) && !document->contextDocumentForRWOpen()) || isReplaying(document)) return;
+  if (!joinsChains(document) || isReplaying(document)) return;
   QV_CHECK(!asset()->document()->contextDocumentForRWOpen(), "pContextDoc->contextDocumentForRWOpen() == nullptr");
   const EntityChange change(this);
   Chains cut;

@@ -179,6 +179,7 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   const std::wstring source = LinkUtility::absolutePath(pathToOpenFrom);
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   Document* found = documentXA(source, context.name());
+  if (!found) found = documentXA(original, context.name());  // It was made there, and is no copy.
   const std::wstring copy = found ? found->absolutePath() : context.placeCopy(source, original, status);
   if (!found && !copy.empty()) found = document(copy, /*asSpelled*/ true);
   alreadyOpen = found != nullptr;

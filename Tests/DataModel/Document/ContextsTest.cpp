@@ -595,12 +595,13 @@ TEST_P(Contexts, ProgramsThatKeepTheirWorkAtOneMomentAllFindAName) {
 
 TEST_P(Contexts, DocumentThatWasMadeInAContextIsSavedWhereItIsPut) {
   make("top");
-  Document* const made = m_pMgr->createInContext(open("top"), assetType(), m_status);
+  Document *const top = open("top"), *const made = m_pMgr->createInContext(top, assetType(), m_status);
   Segment* const design = made->asset(0u)->segment(SegmentType::eDesign);
   design->addRoot(Node::make(design), "root");
   ASSERT_TRUE(made->path(path("made")));
   for (const wchar_t* const name : {L"first", L"second"}) renameAndSave(made, name);
   EXPECT_EQ(made->path(), path("made"));
+  EXPECT_EQ(edit("made", top), made);
 }
 
 TEST_P(Contexts, PartThatIsSavedAsAnotherFileStandsForThatOne) {
