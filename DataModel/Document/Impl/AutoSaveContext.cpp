@@ -57,12 +57,13 @@ void AutoSaveContext::initialize() {
   if (document()->isConfigMember()) addLinkToFactory();
 }
 
-// A member of a configured design is recovered together with the design that is edited in the same context.
+// A member of a configured design is recovered together with the design that is edited in the same context. The
+// recovery removes this link again, so it is never one of the document's own.
 void AutoSaveContext::addLinkToFactory() {
   const Document* const factory = Utility::editedFactoryDocForSave(document());
   if (!factory || factory->contextDocumentForRWOpen() != document()->contextDocumentForRWOpen()) return;
   const std::shared_ptr<LinkInfo> link = LinkMgrImpl::get(this)->createLink(
-      LinkMgr::get(document())->getLinkName(factory), factory, LinkMgmtType::ELinkType::eRequired,
+      fromUuid(UuidGenerator::generateRandomUuid()), factory, LinkMgmtType::ELinkType::eRequired,
       LinkMgmtType::EPathType::eCloudFileItem, /*addUse*/ false, /*persistent*/ true);
   if (!link) return;
   link->addAttribute(LinkUtility::PersistCloudLinkAttribute, L"false");

@@ -764,6 +764,22 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
   }
 }
 
+TEST_P(ContextRecoveryTest, AConfigurationKeepsALinkOfItsOwnToItsDesign) {
+  const ConfiguredDesigns application(/*byName*/ true);
+  make("table");
+  make("row", {"table"});
+  make("top", {"row"});
+  Document *top = open("top"), *const row = editInContext("row", top);
+  editInContext("table", row);
+  for (int crashes = 0; crashes < 2; ++crashes) {
+    change(partOf(top), L"row2");
+    backUp(partOf(top));
+    top = recover(crash());
+    EXPECT_TRUE(LinkMgr::get(partOf(top))->hasLinks());
+    EXPECT_EQ(tree(top), "top(row2(table))");
+  }
+}
+
 TEST_P(ContextRecoveryTest, ADesignIsUnsavedBelowTheAssemblyAsLongAsAnythingGeneratedFromIt) {
   const ConfiguredDesigns application(/*byName*/ true);
   for (const char* const name : {"table", "row1", "row2", "top"}) make(name);
