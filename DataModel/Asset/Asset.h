@@ -181,8 +181,8 @@ public:
   // this document has closed.
   // No undo or abort touches them: whoever adds one for an entity does so in its onPostCreation and removes it in its
   // onPreDeletion. Without it, the next save loses references into another document, and is refused with one into this.
-  // An entity whose target is missing has null there. So it keeps the reference's targetAssetGuid() and linkName(), and
-  // removes what xAssetRef() finds by them. The name alone would take a use from all references into that document.
+  // Its target may be missing then, and several references may lead to one. So the entity keeps the targetAssetGuid()
+  // and the linkName() of its own, and removes what xAssetRef() finds by both.
   // A paste calls no onPostCreation, but its undo calls onPreDeletion: such a class adds one in onPostClonePaste, too.
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.

@@ -31,10 +31,7 @@ void Component::addReference() {
 }
 
 void Component::onPreDeletion(DataChange::ETransact transact) {
-  if (m_part)
-    asset()->removeAssetRef(m_part->asset());
-  else if (!m_linkName.empty())
-    asset()->removeAssetRef(asset()->xAssetRef(m_partAsset, m_linkName), /*force*/ false);
+  if (!m_linkName.empty()) asset()->removeAssetRef(asset()->xAssetRef(m_partAsset, m_linkName), /*force*/ false);
   Entity::onPreDeletion(transact);
 }
 }

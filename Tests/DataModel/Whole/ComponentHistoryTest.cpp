@@ -117,6 +117,7 @@ private:
   void saveAs(OpenDesign&);
   void saveCopy(OpenDesign&);
   void documentAutoSavedInBackground(AutoSaveEvent*) override;
+  void backUp(const OpenDesign&);
   void crashAndRecover();
 
   // Edits
@@ -186,11 +187,11 @@ OpenDesign& ComponentHistoryTest::find(Document* document) {
   static_cast<Design&>(open) = open.stored;
   for (const unsigned asset : {0, 1})
     for (auto& [name, shape] : open.shown[asset])
-      if (shape.isComponent()) shape.part = findPart(open, asset, shape);
+      if (shape.isComponent() && !(shape.part = findPart(open, asset, shape))) open.lost.emplace(asset, shape.id);
   return open;
 }
 
-// Null: the component waits for its part.
+// Null: the component waits for its part, and may lose it.
 OpenDesign* ComponentHistoryTest::findPart(const OpenDesign& open, unsigned asset, const Shape& shape) {
   const Asset* const source = open.document->asset(assetNames[asset]);
   for (unsigned i = 0; i < source->refdAssets(); ++i)
@@ -311,6 +312,11 @@ void ComponentHistoryTest::saveCopy(OpenDesign& open) {
 void ComponentHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
   for (const OpenDesign& open : m_open)
     if (open.document == event->document()) m_backups[open.path] = open.asFile();
+}
+
+void ComponentHistoryTest::backUp(const OpenDesign& open) {
+  log("back up", open);
+  EXPECT_TRUE(controller().forceCrashRecoveryBackup(open.document));
 }
 
 // All documents close, and those with a backup come back from it.
@@ -503,26 +509,21 @@ void ComponentHistoryTest::step() {
   std::vector<OpenDesign*> windows;
   for (OpenDesign& open : m_open)
     if (open.hasWindow) windows.push_back(&open);
-  if (next(2 + 3 * windows.size()) < 2) {
+  if (next(1 + 4 * windows.size()) == 0) {
     open(any(m_files).first);
     return;
   }
   OpenDesign& open = *any(windows);
-  const unsigned choice = next(32);
-  if (choice < 12) return transaction(open);
-  if (choice < 18) return replay(open, /*undoing*/ choice < 16);
-  if (choice < 20) return copy(open, next(2));
-  if (choice < 21) return saveAs(open);
-  if (choice < 22) return saveCopy(open);
-  if (choice < 24) return closeAsset(open, next(2));
-  if (choice < 26) {
-    log("back up", open);
-    EXPECT_TRUE(controller().forceCrashRecoveryBackup(open.document));
-    return;
-  }
-  if (choice < 27) return crashAndRecover();
-  if (choice < 30) save(open);
-  if (choice >= 29) close(open);
+  const unsigned choice = next(40);
+  if (choice < 18) return transaction(open);
+  if (choice < 24) return replay(open, /*undoing*/ choice < 22);
+  if (choice < 26) return copy(open, next(2));
+  if (choice < 27) return next(2) == 0 ? saveAs(open) : saveCopy(open);
+  if (choice < 28) return closeAsset(open, next(2));
+  if (choice < 30) return backUp(open);
+  if (choice < 31) return crashAndRecover();
+  if (choice < 38) save(open);
+  if (choice >= 35) close(open);
 }
 
 void ComponentHistoryTest::run(unsigned seed) {
@@ -533,7 +534,7 @@ void ComponentHistoryTest::run(unsigned seed) {
   m_files.clear();
   m_backups.clear();
   m_log = "seed " + std::to_string(seed);
-  for (const int level : {0, 0, 1, 2}) make(level);
+  for (const int level : {0, 1, 2}) make(level);
   for (int i = 0; i < 100 && !HasFailure(); ++i) {
     step();
     forgetClosed();
