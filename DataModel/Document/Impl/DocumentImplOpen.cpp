@@ -20,6 +20,7 @@
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/MultiThread/BlobFolderAndPartLoader.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -232,11 +233,13 @@ void DocumentImpl::readPackage(Status& status) {
   status += loadingBlobs;
   if (status.isError()) return report(blobsNotLoaded, name, status);
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
-  // The file is a copy; each opening of it gives the same identifier when it has a lineage.
+  // The file is a copy. A document and the one that others reference from the same file still have one identifier.
   m_flags.openedAsCopy = true;
-  const std::wstring seed = lineageUrl();
-  identifier(seed.empty() ? UuidGenerator::generateRandomUuid() : UuidGenerator::generateSeededUuid(seed),
-             /*updateRegistry*/ false);
+  const std::wstring lineage = lineageUrl();
+  const std::wstring seed =
+      lineage.empty() ? fromUuid(identifier()) + LinkUtility::realPath(LinkUtility::originalPathOf(m_pDocument))
+                      : lineage;
+  identifier(UuidGenerator::generateSeededUuid(seed), /*updateRegistry*/ false);
 }
 
 void DocumentImpl::noteRecoveryCopy() {

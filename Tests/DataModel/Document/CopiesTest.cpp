@@ -119,6 +119,11 @@ TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
   EXPECT_TRUE(document->identifier() != identifier && document->isOnDisk() && !document->isDirty(false));
   EXPECT_TRUE(contents(path("deep/copy.design")) == contents(document));
   EXPECT_TRUE(contents(path("a.design")) == m_saved);
+  const Document *const opened = open(path("deep/copy.design")), *const referenced =
+                                                                     DocumentMgr::get()->openForReference(
+                                                                         opened->path(), status, nullptr);
+  EXPECT_FALSE(opened->asset(0u)->addAssetRef(referenced->asset(0u), LinkMgmtType::ELinkType::eRequired,
+                                              LinkMgmtType::EPathType::eRelative));  // to itself
 }
 
 // An original, its copy for references and one that a user has made all have the same identity.
