@@ -277,6 +277,8 @@ public:
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
   // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
   // of a file that this one references. A copy that was opened for reference ceases to be one.
+  // Open documents that reference this one follow it to the new file. Their own files don't know that before they are
+  // saved, so whoever wants it to last marks them (markDirty).
   void saveAs(const std::wstring& path, Status&);
   // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is. When
   // references are dropped, closed assets with some to other documents are left out, with a warning.
