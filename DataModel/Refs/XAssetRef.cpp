@@ -65,11 +65,12 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
   if (!QV_CHECK(context) || (m_pTarget && context->bothAssetsSaved(m_pSource, m_pTarget))) return;
   LinkMgrImpl* const links = LinkMgrImpl::get(context)->impl();
   const Document* const document = m_pTarget ? m_pTarget->document() : nullptr;
-  const std::shared_ptr<LinkInfo> own = original.link();
-  const std::shared_ptr<LinkInfo> namesake = own ? links->linkInfo(own->name()) : nullptr;
-  // The assets of a save may come from several documents, which may give one name to different links.
-  if (own && (!document || (linkName.empty() && (!namesake || namesake->toDocument() == document)))) {
-    m_linkName = links->copyLink(*own, /*addUse*/ true)->name();
+  const std::shared_ptr<LinkInfo> known = context->isCopyingAssetToDocument() ? links->linkInfo(document) : nullptr;
+  const std::shared_ptr<LinkInfo> link = known ? known : original.link();
+  const std::shared_ptr<LinkInfo> namesake = link ? links->linkInfo(link->name()) : nullptr;
+  // The documents of a save, and the one that the assets are copied into, may give one name to different links.
+  if (link && (!document || (linkName.empty() && (!namesake || namesake->toDocument() == document)))) {
+    m_linkName = links->copyLink(*link, /*addUse*/ true)->name();
   } else if (document) {
     if (m_linkName.empty()) m_linkName = links->getLinkName(document);
     links->createLink(m_linkName, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true);

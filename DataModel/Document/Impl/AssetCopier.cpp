@@ -112,7 +112,8 @@ void AssetCopier::load(Status& status) {
 void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& status) const {
   const AssetManifest::Reference& stored = reference.stored;
   const LinkInfo* const link = reference.link.get();
-  const auto linkType = link ? link->linkType() : LinkMgmtType::ELinkType(stored.linkType);
+  const auto linkType =
+      std::max(LinkMgmtType::ELinkType(stored.linkType), link ? link->linkType() : LinkMgmtType::ELinkType());
   LinkMgrImpl* const links = link ? LinkMgr::get(m_pTarget)->impl() : nullptr;
   if (!reference.target) {
     if (!link) return;

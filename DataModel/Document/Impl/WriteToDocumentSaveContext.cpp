@@ -4,6 +4,8 @@
 #include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -26,6 +28,9 @@ WriteToDocumentSaveContext::~WriteToDocumentSaveContext() = default;
 void WriteToDocumentSaveContext::initialize(Status& status) {
   _assignAssetGuids(status);
   if (status.isError() || !attach(status)) return;
+  if (const LinkMgr* const links = LinkMgr::find(m_pTargetDocument))  // A name means the same in the copies.
+    for (const auto& [name, link] : links->allLinkInfos())
+      LinkMgrImpl::get(this)->impl()->copyLink(*link, /*addUse*/ false);
   _adjustXAssetRefsAndExternalLinks();
   fireAssetSaving();
 }

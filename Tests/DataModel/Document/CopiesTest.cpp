@@ -9,6 +9,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
@@ -135,7 +136,9 @@ TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
   library->close();
   fs::copy_file(path("library.design"), path("other.design"));
   Document* const user = createDocument();
-  connect(user->asset(0u), DocumentMgr::get()->openForReference(path("library.design"), m_status, {})->asset(0u));
+  Asset* const part = DocumentMgr::get()->openForReference(path("library.design"), m_status, {})->asset(0u);
+  part->fullyInitializeIfNeeded(m_status);
+  connect(user->asset(0u), part);
   user->saveAs(path("user.design"), m_status);
   user->close();
 
@@ -148,11 +151,19 @@ TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
     DocumentMgr::get()->impl()->closeAll();
   }
 
-  // Also when the target is itself such a namesake.
-  Document *const target = open(path("other.design")), *const source = open(path("user.design"));
-  const std::vector<Asset*> copies = copy({source->asset(0u)}, target, m_status);
-  ASSERT_EQ(copies.size(), 1u) << ToHString(m_status.toString());
-  EXPECT_EQ(pointedAt(copies[0]), pointedAt(source->asset(0u)));
+  // Also when the target is itself such a namesake, or comes from the source's file and gives its links the same names.
+  fs::copy_file(path("user.design"), path("second.design"));
+  for (const char* const name : {"other.design", "second.design"}) {
+    SCOPED_TRACE(name);
+    Document* const source = open(path("user.design"));
+    ASSERT_TRUE(pointedAt(source->asset(0u)));
+    pointedAt(source->asset(0u))->document()->saveAs(path(std::string("moved ") + name), m_status);
+    Document* const target = open(path(name));
+    const std::vector<Asset*> copies = copy({source->asset(0u)}, target, m_status);
+    ASSERT_EQ(copies.size(), 1u) << ToHString(m_status.toString());
+    EXPECT_EQ(pointedAt(copies[0]), pointedAt(source->asset(0u)));
+    DocumentMgr::get()->impl()->closeAll();
+  }
 }
 
 // Also when the document references a copy that a user has made of it, which still has that asset.
