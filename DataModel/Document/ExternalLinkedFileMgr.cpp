@@ -1,5 +1,6 @@
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
 
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Streams/MadeFiles.h"
 
 #include <algorithm>
@@ -7,6 +8,15 @@
 #include <unistd.h>
 
 namespace Qv {
+namespace {
+// The same for each spelling of a path, whatever the working folder is later. A link to a file is a file of its own.
+std::wstring keyOf(const std::wstring& path) {
+  const boost::filesystem::path file = absolutePathOf(path);
+  const boost::filesystem::path folder = realPathOf(file.parent_path().wstring());
+  return (folder.empty() ? file : folder / file.filename()).wstring();
+}
+}
+
 ExternalLinkedFileMgr* ExternalLinkedFileMgr::get() {
   static auto* const files = new ExternalLinkedFileMgr;  // static destructors still close documents
   return files;
@@ -16,7 +26,7 @@ bool ExternalLinkedFileMgr::registerFile(const Document* document, const std::ws
   boost::system::error_code error;
   if (!boost::filesystem::exists(path, error)) return false;
   const std::lock_guard lock(m_mutex);
-  if (!m_files[document].insert(path).second) return false;
+  if (!m_files[document].insert(keyOf(path)).second) return false;
   MadeFiles::note(path);
   return true;
 }
@@ -24,7 +34,7 @@ bool ExternalLinkedFileMgr::registerFile(const Document* document, const std::ws
 bool ExternalLinkedFileMgr::unregisterFile(const Document* document, const std::wstring& path) {
   const std::lock_guard lock(m_mutex);
   const auto found = m_files.find(document);
-  return found != m_files.end() && found->second.erase(path) != 0;
+  return found != m_files.end() && found->second.erase(keyOf(path)) != 0;
 }
 
 void ExternalLinkedFileMgr::deleteFiles(const Document* document) {

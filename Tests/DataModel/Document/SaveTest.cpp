@@ -1114,8 +1114,8 @@ TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
   Document* const neighbour = createDocument();
   neighbour->path(path("neighbour.design"));
   {
-    const Receiver changer("documentSaved",
-                           [&] { DocumentStreamer::addPendingFileDeletion(neighbour, linked.wstring()); });
+    const std::wstring sameFile = path("drawings/../drawings/a");
+    const Receiver changer("documentSaved", [&] { DocumentStreamer::addPendingFileDeletion(neighbour, sameFile); });
     ASSERT_TRUE(save(neighbour));  // This file still names it.
   }
   for (Document* const each : {document, neighbour}) each->markDirty(/*newVersion*/ true);
