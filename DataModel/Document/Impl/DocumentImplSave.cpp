@@ -189,7 +189,10 @@ void DocumentImpl::markSaved() {
   const auto isUnsaved = [](Asset* asset) {
     return asset->isAddInMissing() ? asset->impl()->hasUnwritableChanges() : asset->changeType() != EChangeType::eClean;
   };
-  if (std::none_of(assets.begin(), assets.end(), isUnsaved)) clearChange(/*newVersion*/ false);
+  if (std::none_of(assets.begin(), assets.end(), isUnsaved))
+    clearChange(/*newVersion*/ false);
+  else
+    m_changeStamp = ++m_lastChangeStamp;  // An undo has to know that the others are in the file now.
   m_bOnDisk = true;
   m_bPathNew = false;
   m_nPersistedVersion = Document::latestPersistedVersion();

@@ -2,7 +2,9 @@
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/RetiredClasses.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
+#include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
@@ -153,6 +155,26 @@ TEST_P(UnknownClassTest, NoSaveChangesTheirAsset) {
   document->asset(L"B")->markDirty(/*newRevision*/ true);
   EXPECT_TRUE(document->save(status) && status.isOk()) << ToHString(status.toString());
   EXPECT_EQ(storedB(path()).find(identifier), std::string::npos);
+}
+
+TEST_P(UnknownClassTest, AnUndoOfWhatWasSavedBesideThemIsSaved) {
+  makeFile("UnknownClassTest.Alien");
+  Status status;
+  Document* document = open(status);
+  document->transactionMgr()->start(L"Edit");
+  {
+    const StrongRef<Known> known(rootOf(document->asset(0u)));
+    const EntityChange change(known.target());
+    known->number = 8;
+  }
+  for (unsigned i = 0; i < 2; ++i) document->asset(i)->markDirty(/*newRevision*/ true);
+  document->transactionMgr()->commit();
+  EXPECT_TRUE(document->save(status));
+  document->transactionMgr()->undo();
+  EXPECT_TRUE(document->save(status));
+  document->close();
+  document = open(status);
+  EXPECT_EQ(StrongRef<Known>(rootOf(document->asset(0u)))->number, 7);
 }
 
 // Its author has forgotten to raise the version.
