@@ -417,6 +417,11 @@ void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const Vi
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
     return;
   }
+  // The document was not open when the state was recorded, and nothing of the own asset keeps it so until a look does.
+  if (place.link && place.link->isPersistent() && context.isUndoRedoOrAbort()) {
+    const XAssetRef* const ref = context.segment()->asset()->xAssetRef(asset->guid(), place.link->name());
+    if (ref && !ref->target()) return;
+  }
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};
 }

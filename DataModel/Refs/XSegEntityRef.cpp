@@ -137,10 +137,21 @@ Entity* XSegEntityRef::resolve() {
   return m_pTarget;
 }
 
+// Another one may have opened the target's document. The source's record then has to keep it open, too.
+static bool keepsOpen(const XSegEntityRef& ref, const Segment& target) {
+  if (!ref.linkInfo() || !SegmentImpl::isLiveSegment(ref.sourceSegment()) || AutoSaveGate::isBackupThread())
+    return true;
+  const Asset* const source = ref.sourceSegment()->asset();
+  if (source && source->xAssetRef(target.asset())) return true;  // nearly always
+  XAssetRef* const record = source ? source->impl()->xAssetRef(&ref, target.asset()->guid()) : nullptr;
+  return !record || record->target() || source->impl()->bindAssetRef(record, target.asset());
+}
+
 Entity* XSegEntityRef::resolveToOwn() {
   const Segment* const segment = targetSegment(true);
   const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
-  return document && Occupation::isWithOtherThread(document) ? nullptr : resolve();
+  if (document && Occupation::isWithOtherThread(document)) return nullptr;
+  return document && segment->isBulkLoaded() && !keepsOpen(*this, *segment) ? nullptr : resolve();
 }
 
 void XSegEntityRef::setResolvedTarget(Entity* target) {

@@ -9,6 +9,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -31,6 +32,17 @@
 #include <unordered_set>
 
 namespace Qv {
+// Another one may have opened what a derived link leads to, and the entities are about to own some there.
+static void bindOpenTargets(const Asset* asset) {
+  for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+    XAssetRef* const ref = asset->xAssetRef(i);
+    const std::shared_ptr<LinkInfo> link = ref->target() ? nullptr : ref->link();
+    const Document* const document = link ? link->toDocument() : nullptr;
+    if (Asset* const target = document ? document->findInAllAsset(ref->targetAssetGuid()) : nullptr)
+      asset->impl()->bindAssetRef(ref, target);
+  }
+}
+
 void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (!QV_CHECK(m_bInitialized)) return reportUninitialized(status);
   if (m_bFullyInitialized || !canInitializeNow() || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
@@ -44,6 +56,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   std::vector<Asset*> assets{m_pAsset};
   collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
   std::reverse(assets.begin(), assets.end());
+  for (const Asset* const asset : assets) bindOpenTargets(asset);
   std::list<Busy> busyAssets;
   OwnedDocuments owned;  // A worker that takes a document would get those along whose entities begin to observe it.
   for (const Asset* const asset : assets) {

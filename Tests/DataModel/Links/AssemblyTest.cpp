@@ -697,6 +697,24 @@ TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
   EXPECT_EQ(openFiles(), "");
 }
 
+TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
+  make("bolt");
+  make("top", {"bolt"}, ELinkType::eDerived);
+  make("other", {"bolt"});
+  for (const bool isLoadedBefore : {true, false}) {
+    Status status;
+    Document* const top = DocumentMgr::get()->open(path("top"), status);
+    if (isLoadedBefore) root(top);
+    Document* const other = open("other");
+    root(top);
+    EXPECT_EQ(tree(top), "top(bolt)");
+    other->close();
+    EXPECT_EQ(tree(top), "top(bolt)");
+    top->close();
+    EXPECT_EQ(openFiles(), "");
+  }
+}
+
 TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
   make("bolt");
   make("nut");
