@@ -49,8 +49,9 @@ struct Target {
 
 Target pendingTarget(const XSegEntityRef* record) {
   if (!record || record->isNull()) return {};
+  const uint64 id = record->targetEntityId();  // The look may find that the entity has been deleted.
   Segment* const segment = const_cast<XSegEntityRef*>(record)->targetSegment(/*find*/ true);
-  return {segment, record->targetEntityId(), segment ? nullptr : record};
+  return {segment, id, segment ? nullptr : record};
 }
 
 // An entity of another document that an undo has found missing may come back.

@@ -91,12 +91,18 @@ PassiveRefBase& PassiveRefBase::swap(PassiveRefBase& other) noexcept {
 
 // ---- looks ----
 
-// A record whose segment is in memory has done its work: the reference becomes a plain one, or null without an entity.
-// That happens once in the life of a reference into another document, so it may stop a backup.
+// A record whose segment is in memory has done its work: the reference becomes a plain one, also while the entity is
+// deleted. That happens once in the life of a reference into another document, so it may stop a backup.
 void PassiveRefBase::settleResolvedRecord() const {
   if (!m_pXSegRef || !m_pXSegRef->isTargetLoaded()) return;
   AutoSaveGate::pass(nullptr);
-  if (!AutoSaveGate::isBackupThread()) changeable()->setTarget(m_pXSegRef->resolve());
+  if (AutoSaveGate::isBackupThread()) return;
+  const Entity* const target = m_pXSegRef->resolve();
+  Segment* const segment = m_pXSegRef->targetSegment(/*find*/ false);
+  if (!target && SegmentImpl::isLiveSegment(segment))
+    changeable()->setTarget(segment, m_pXSegRef->missingEntityId());
+  else
+    changeable()->setTarget(target);
 }
 
 Entity* PassiveRefBase::findTarget() const {
@@ -134,7 +140,7 @@ void PassiveRefBase::loadTarget(Status& status) {
   if (m_pXSegRef) {
     AutoSaveGate::pass(nullptr);
     m_pXSegRef->loadTarget(status);
-    if (status.isOk()) setTarget(m_pXSegRef->resolve());
+    if (status.isOk()) settleResolvedRecord();
   } else if (SegmentImpl::isLiveSegment(m_pSegment) && !m_pSegment->isBulkLoaded()) {
     m_pSegment->asset()->fullyInitializeIfNeeded(status);
   }

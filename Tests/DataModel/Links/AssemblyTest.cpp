@@ -715,6 +715,32 @@ TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
   }
 }
 
+TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
+  const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
+  Document* bolt = create("bolt");
+  root(bolt)->segment()->addRoot(Node::make(root(bolt)->segment()), "thread");
+  save(bolt);
+  Document* top = create("top");
+  use(top, "bolt", ELinkType::eDerived);
+  root(top)->setValue("thread", new PassiveRef<Entity>(root(bolt, "thread")));
+  save(top);
+  top->close();
+  top = open("top");
+  const auto referenced = [&] { return root(top)->getValue<PassiveRef<Entity>>("thread")->getTarget(); };
+  bolt = open("bolt");
+  bolt->transactionMgr()->start(L"Delete");
+  root(bolt)->segment()->removeRoot("thread");
+  bolt->transactionMgr()->commit();
+  save(top);
+  EXPECT_EQ(referenced(), nullptr);
+  bolt->transactionMgr()->undo();
+  EXPECT_EQ(referenced(), root(bolt, "thread").target());
+  top->close();
+  bolt = open("bolt");
+  top = open("top");
+  EXPECT_EQ(referenced(), root(bolt, "thread").target());
+}
+
 TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
   make("bolt");
   make("nut");
