@@ -127,6 +127,16 @@ std::shared_ptr<LinkInfo> findLinkByOldName(const LinkMgr& links, const Segment&
   return nullptr;
 }
 
+// The asset's own reference to the target tells its link, also when that was led to another file: other links may lead
+// to the target now.
+std::shared_ptr<LinkInfo> linkOfReference(const LinkMgr& links, const Segment& own, const Asset* target) {
+  const XAssetRef* const ref = own.asset()->xAssetRef(target);
+  const std::shared_ptr<LinkInfo> link = ref ? ref->link() : nullptr;
+  if (!link || !links.saveContext()) return link;
+  const std::shared_ptr<LinkInfo> copy = links.linkInfo(link->name());  // or that of another document
+  return copy && copy->resolvedToPath() == link->resolvedToPath() ? copy : nullptr;
+}
+
 // Files reach a document further down through an indirect link, undo streams any document through a transient one.
 std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorContext& context) {
   const Segment& own = *context.segment();
@@ -140,15 +150,13 @@ std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorConte
   }
   if (isSameDocumentForSave(&own, &target)) return nullptr;
   const LinkMgr* const links = LinkMgrImpl::get(&own);
+  if (std::shared_ptr<LinkInfo> link = linkOfReference(*links, own, target.asset())) return link;
   if (std::shared_ptr<LinkInfo> link = links->linkInfo(document)) return link;
   if (const SaveContext* const saveContext = links->saveContext()) {
     if (saveContext->dropXAssetRefsOutsideSave()) return nullptr;
     if (const std::shared_ptr<LinkInfo> link = LinkMgr::get(source)->linkInfo(document))
       return links->impl()->copyLink(*link, /*addUse*/ false);
   }
-  // A link that was led to another file keeps the references.
-  if (const XAssetRef* const ref = own.asset()->xAssetRef(target.asset()))
-    if (std::shared_ptr<LinkInfo> link = links->linkInfo(ref->linkName())) return link;
   if (std::shared_ptr<LinkInfo> link = findLinkByOldName(*links, own, target)) return link;
   if (source == document || source->isClosing() || document->isClosing() || !isBelow(own.asset(), target.asset()))
     return nullptr;

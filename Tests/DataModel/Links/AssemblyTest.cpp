@@ -1072,6 +1072,24 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
   EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
 }
 
+TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  rename("screw", L"screw");
+  make("top", {"bolt", "screw"});
+  Document* const top = open("top");
+  for (const auto& [name, part] : {std::pair(L"bolt", "screw"), {L"screw", "bolt"}})
+    EXPECT_TRUE(LinkMgr::get(top)->updateLink(name, path(part), ELinkType::eRequired, EPathType::eRelative));
+  save(top);
+  Status status;
+  top->saveCopyAs(path("copy"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  top->close();
+  for (const char* const name : {"top", "copy"}) {
+    EXPECT_EQ(tree(open(name)), "top(screw bolt)");
+    open(name)->close();
+  }
+}
+
 // A save writes a reference as null while the file of the part lacks its target.
 TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
   const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
