@@ -47,6 +47,8 @@ std::string metaTypeName(const Segment& segment, uint64 entityId) {
 
 std::wstring linkName(const RefPlace& place) { return place.link ? place.link->name() : std::wstring(); }
 
+LinkMgrImpl& linksOf(const VisitorContext& context) { return *LinkMgr::get(context.segment()->document())->impl(); }
+
 class UndoRedoRefMetaPersister final : public RefMetaPersister {
 public:
   bool validateEntity(const Segment&, uint64, const VisitorContext&) const override { return true; }
@@ -58,8 +60,9 @@ protected:
     stream->write(to.place.segmentId);
     Qv::write(stream, to.place.assetGuid);
   }
-  void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* stream) const override {
-    Qv::write(stream, linkName(place));
+  void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* stream,
+                          const VisitorContext& context) const override {
+    Qv::write(stream, place.link ? linksOf(context).nameInHistory(place.link) : std::wstring());
     stream->write(true);
     Qv::write(stream, fromUuid(place.documentGuid));
     Qv::write(stream, place.documentUrn);
@@ -297,7 +300,7 @@ void RefMetaPersister::write(RefPlaces::Outgoing& to, const std::string& metaTyp
   stream->write(to.isSameDocument);
   if (to.isSameDocument) return;
   Qv::write(stream, metaTypeName);
-  writeTargetDocInfo(to.place, stream);
+  writeTargetDocInfo(to.place, stream, context);
 }
 
 void RefMetaPersister::writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* stream,
@@ -309,7 +312,9 @@ void RefMetaPersister::writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStr
   stream->write(*to.key);
 }
 
-void RefMetaPersister::writeTargetDocInfo(const RefPlace&, IBinaryWriteStream* stream) const { stream->write(false); }
+void RefMetaPersister::writeTargetDocInfo(const RefPlace&, IBinaryWriteStream* stream, const VisitorContext&) const {
+  stream->write(false);
+}
 
 // ---- reading ----
 
@@ -347,7 +352,8 @@ void readDocument(RefPlace& place, const IBinaryReadStream* stream, const Visito
   std::wstring linkName = Qv::linkName(place), documentGuid;
   if (isUndo || context.segment()->impl()->persistedVersion() < 5) {
     read(stream, linkName);
-    place.link = context.segment()->impl()->xSegRefTable().findLink(linkName);
+    place.link = isUndo ? linksOf(context).linkInHistory(linkName)
+                        : context.segment()->impl()->xSegRefTable().findLink(linkName);
   }
   bool hasIdentity = assetVersion == 9 && linkName.empty();
   if (isUndo || assetVersion > 9) stream->read(hasIdentity);

@@ -74,7 +74,8 @@ protected:
   virtual std::wstring assetGuidForSave(const Asset& asset) const;
   virtual void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* stream,
                                 const VisitorContext& context) const;
-  virtual void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* stream) const;
+  virtual void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* stream,
+                                  const VisitorContext& context) const;
 
 private:
   RefPlaces::Outgoing& outgoing(const Segment& target, const VisitorContext& context) const;

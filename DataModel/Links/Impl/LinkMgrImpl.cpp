@@ -315,6 +315,9 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
     const auto [holder, isNew] = m_links.emplace(newName, link);
     if (!isNew) holder->second->m_useCount += link->m_useCount;
     indirectLinksChanged();
+    // References that an undo has brought back may still have the link that was removed with them.
+    for (const auto& [key, former] : m_linksInHistory)
+      if (former->name() == name) former->write(former->m_name, newName);
   }
   if (m_pDocument)
     for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) renameLinkInAsset(asset, name, newName);
@@ -322,6 +325,22 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
   LinkMgrEvent event(link, newName, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);
   LinkMgrEventSource::get()->fireLinkNameChanged(&event);
+}
+
+// History
+
+std::wstring LinkMgrImpl::nameInHistory(const LinkPtr& link) {
+  if (!link->isPersistent()) return link->name();
+  std::wstring name =
+      std::to_wstring(reinterpret_cast<std::uintptr_t>(link.get()));  // It stays as long as the manager.
+  const std::lock_guard lock(m_lock);
+  m_linksInHistory.emplace(name, link);
+  return name;
+}
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::linkInHistory(const std::wstring& name) const {
+  const LinkPtr link = transientLinkInfo(name);
+  return link ? link : find(m_linksInHistory, name);
 }
 
 // Indirect links

@@ -105,6 +105,10 @@ public:
   bool hasRecordWith(const std::wstring& name) const;  // Whether an asset of the document references through it.
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
+  // Undo streams name persistent links in a way of their own, since one may be renamed or removed before the undo.
+  std::wstring nameInHistory(const LinkPtr&);
+  LinkPtr linkInHistory(const std::wstring& name) const;
+
   // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
   std::vector<StoredLink> linksToStore() const;
   void save(IBinaryWriteStream*, unsigned version) const;
@@ -150,6 +154,7 @@ private:
   mutable std::shared_mutex m_lock;
   Links m_links;
   Links m_transientLinks;
+  Links m_linksInHistory;
   mutable struct { std::wstring path, file; } m_source;  // What sourceDocPath() has looked up last.
 };
 }

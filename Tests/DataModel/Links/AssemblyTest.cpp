@@ -1090,6 +1090,36 @@ TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
   }
 }
 
+TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
+  make("bolt");
+  make("top", {"bolt"}, ELinkType::eAssociative);
+  std::filesystem::rename(file("bolt"), file("away"));
+  Document* const top = open("top");
+  Asset* const asset = top->asset(0u);
+  TransactionMgr* const history = top->transactionMgr();
+  const boost::uuids::uuid guid = asset->xAssetRef(0u)->targetAssetGuid();
+  history->start(L"Edit");
+  root(top, "bolt")->number(1);
+  history->commit();
+  LinkMgr::get(top)->updateLinkName(onlyLink(top), L"renamed");
+  history->undo();
+  EXPECT_EQ(tree(top), "top(?)");
+
+  history->start(L"Delete");
+  root(top)->segment()->removeRoot("bolt");
+  EXPECT_TRUE(asset->removeAssetRef(L"renamed"));
+  history->commit();
+  history->undo();
+  const std::shared_ptr<LinkInfo> link = root(top, "bolt")->child().xSegRef()->linkInfo();
+  AssetUtil::addAssetRef(asset, link->fullToPath(), link->name(), guid, {}, L"", 1, link->linkType(), link->pathType(),
+                         ELinkStatus::eUnresolved, {});
+  LinkMgr::get(top)->updateLinkName(onlyLink(top), L"again");
+  save(top);
+  top->close();
+  std::filesystem::rename(file("away"), file("bolt"));
+  EXPECT_EQ(tree(open("top")), "top(bolt)");
+}
+
 // A save writes a reference as null while the file of the part lacks its target.
 TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
   const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
