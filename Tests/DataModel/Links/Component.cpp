@@ -22,6 +22,7 @@ void Component::initializeMemberSet(std::uint32_t, MemberSet* set) {
 }
 
 void Component::addReference() {
+  m_linkName.clear();  // that of the original in a clone
   if (!m_part) return;
   const XAssetRef* const reference =
       asset()->addAssetRef(m_part->asset(), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
