@@ -424,10 +424,17 @@ bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool s
   return false;
 }
 
+// What another document has deleted or undone stays only for those who reference it already.
+static bool isGone(const Asset& asset, const VisitorContext& context) {
+  if (asset.impl()->belongsToDocument() || context.isUndoRedoOrAbort() || context.isCloning()) return false;
+  const Asset* const own = context.segment()->asset();
+  return own->document() != asset.document() && !own->xAssetRef(&asset);
+}
+
 void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context) {
   const Document* const document = isOwnDocument ? context.segment()->document() : findDocument(place, context);
   const Asset* const asset = document ? findAssetByGuid(document, fromString(place.assetGuid)) : nullptr;
-  if (!asset) {
+  if (!asset || isGone(*asset, context)) {
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
     return;
   }

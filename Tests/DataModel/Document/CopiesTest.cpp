@@ -643,6 +643,32 @@ TEST_F(CopiesTest, AReferenceToWhatIsGoneStopsNoCopy) {
   save(target);
 }
 
+TEST_F(CopiesTest, AnAssemblyThatOpensKeepsNothingOfAPartThatIsUndoneThere) {
+  const ReferenceSpecificVersionSwitch copies(false);
+  Document* const part = createSaved("part.design");
+  part->addLock(L"window");
+  part->transactionMgr()->start(L"Insert");
+  Asset* const inserted = createAsset(part, L"Inserted");
+  design(inserted)->addRoot(Node::make(design(inserted)), "to");
+  inserted->markDirty(/*newRevision*/ true);
+  part->transactionMgr()->commit();
+  Document* user = createSaved("user.design");
+  connect(user->asset(0u), inserted);
+  save(user);
+  user->close();
+
+  part->transactionMgr()->undo();
+  user = DocumentMgr::get()->open(path("user.design"), m_status);
+  user->asset(0u)->fullyInitializeIfNeeded(m_status);
+  EXPECT_EQ(pointedAt(user->asset(0u)), nullptr);
+  part->releaseLock(L"window");
+  user->asset(0u)->markDirty(/*newRevision*/ true);
+  save(user);
+  user->close();
+  user = open(path("user.design"));
+  EXPECT_EQ(pointedAt(user->asset(0u))->document()->path(), path("part.design"));  // Its file still has the asset.
+}
+
 TEST_F(CopiesTest, NoFileNeedsWhatOnlyAnAssetThatIsGoneHasUsed) {
   createSaved("part.design")->close();
   for (const auto& [isBinary, isDeleted] : {std::pair(true, false), {true, true}, {false, false}}) {
