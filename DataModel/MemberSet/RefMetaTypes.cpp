@@ -47,26 +47,29 @@ struct Target {
 
 // ---- writing ----
 
-Target pendingTarget(const XSegEntityRef* record) {
-  if (!record || record->isNull()) return {};
-  const uint64 id = record->targetEntityId();  // The look may find that the entity has been deleted.
-  Segment* const segment = const_cast<XSegEntityRef*>(record)->targetSegment(/*find*/ true);
-  return {segment, id, segment ? nullptr : record};
+// One whose entity is missing may find that again. An undo gives back a reference that waits for the first look at its
+// document, since only that look has the document kept open.
+Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const VisitorContext& context) {
+  auto& pending = const_cast<XSegEntityRef&>(record);
+  if (record.isNull()) {
+    const bool hasId = record.missingEntityId() != PassiveRefBase::nullId;
+    Segment* const segment = alsoMissing && hasId ? pending.targetSegment(/*find*/ false) : nullptr;
+    return SegmentImpl::isLiveSegment(segment) ? Target{segment, record.missingEntityId()} : Target{};
+  }
+  const uint64 id = record.targetEntityId();  // The look may find that the entity has been deleted.
+  const bool isLeftPending = context.isUndoRedoOrAbort() && record.isInterDocument();
+  Segment* const segment = isLeftPending ? nullptr : pending.targetSegment(/*find*/ true);
+  return {segment, id, segment ? nullptr : &record};
 }
 
-// An entity of another document that an undo has found missing may come back.
 Target targetOf(const StrongRefBase& ref, const VisitorContext& context) {
   if (const auto* const target = static_cast<Entity*>(ref.get())) return {target->segment(), target->id()};
-  const XSegEntityRef* const record = ref.xSegRef();
-  const bool isMissing = record && context.isUndoRedoOrAbort() && record->isNull();
-  Segment* const segment = isMissing ? const_cast<XSegEntityRef*>(record)->targetSegment(/*find*/ false) : nullptr;
-  if (SegmentImpl::isLiveSegment(segment)) return {segment, record->missingEntityId()};
-  return pendingTarget(record);
+  return ref.xSegRef() ? pendingTarget(*ref.xSegRef(), context.isUndoRedoOrAbort(), context) : Target{};
 }
 
 // A plain one is written as it is, also when its entity is gone.
 Target targetOf(const PassiveRefBase& ref, const VisitorContext& context) {
-  if (ref.isXSeg()) return pendingTarget(ref.xSegRef());
+  if (ref.isXSeg()) return pendingTarget(*ref.xSegRef(), /*alsoMissing*/ true, context);
   Segment* const segment = ref.getSegment();
   const bool isThere = segment && ref.getEntityId() != PassiveRefBase::nullId &&
                        (segment == context.segment() || SegmentImpl::isLiveSegment(segment));

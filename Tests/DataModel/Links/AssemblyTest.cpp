@@ -705,8 +705,13 @@ TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
     Status status;
     Document* const top = DocumentMgr::get()->open(path("top"), status);
     if (isLoadedBefore) root(top);
-    Document* const other = open("other");
-    root(top);
+    Document* const other = DocumentMgr::get()->open(path("other"), status);
+    top->asset(0u)->fullyInitializeIfNeeded(status);
+    top->transactionMgr()->start(L"Edit");
+    root(top, "bolt")->number(1);
+    top->transactionMgr()->commit();
+    top->transactionMgr()->undo();
+    root(other);
     EXPECT_EQ(tree(top), "top(bolt)");
     other->close();
     EXPECT_EQ(tree(top), "top(bolt)");
