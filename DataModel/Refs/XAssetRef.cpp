@@ -13,6 +13,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/Delivery.h"
 
@@ -73,7 +74,10 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
     m_linkName = links->copyLink(*link, /*addUse*/ true)->name();
   } else if (document) {
     if (m_linkName.empty()) m_linkName = links->getLinkName(document);
-    links->createLink(m_linkName, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true);
+    if (!links->createLink(m_linkName, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true) &&
+        !context->isAutoSaving())
+      throw Exception(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
+                                 m_pSource->name(), m_pTarget->name(), document->displayName()));
   } else {
     m_linkName = original.m_linkName;
   }

@@ -386,6 +386,7 @@ TEST_F(CopiesTest, AReferenceThatLeavesTheCopyGetsALinkOrIsDropped) {
   connect(createAsset(document, L"B"), document->asset(0u));
   EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // the link would have no file
   document->path(path("a.design"));
+  EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // it is not there yet
   save(document);
   for (const auto& [drop, omit] : {std::pair(false, false), {true, false}, {false, true}}) {
     document = reopened(document, /*initialize*/ false);
