@@ -31,6 +31,8 @@
 namespace Qv::ReleasesTests {
 namespace {
 int g_release = 0;  // that the process plays
+// Whether the class Gone is retired after release 0. Otherwise it is unknown, and a document migrator would never run.
+bool g_retires = false;
 
 // ---- the classes of the application ----
 
@@ -110,8 +112,8 @@ public:
 private:
   EMigrationStatus postMigrate(std::uint32_t stored) {
     copy = 7;
-    if (stored != 0) return EMigrationStatus::eComplete;
-    number = migrationHelper()->number;
+    if (stored == 0) number = migrationHelper()->number;
+    if (stored != 0 || !g_retires) return EMigrationStatus::eComplete;
     runs = 0;
     segment()->segmentMigrator(ofSegment)->addEntity(this);
     asset()->assetMigrator(ofAsset)->addEntity(this);
@@ -223,6 +225,7 @@ public:
     std::construct_at(Size::s_metaType(), "ReleasesTest.Size", std::min(version, 1u), "Size");
     if (release == 0) return;
     declare(Part::s_metaType(), "ReleasesTest.Part", 1, Label::s_metaType());
+    if (!g_retires) return;
     design.appendSegmentMigrator(ofSegment, 1, "", "", "Releases");
     asset.appendAssetMigrator(ofAsset, 1, "", "", "Releases");
     asset.appendDelayedAssetMigrator(delayed, 2, "", "", "Releases");
@@ -373,7 +376,8 @@ Lines linesOf(const Asset* asset) {
           entry.first)
         line += show(source) + (std::get<2>(entry.second) ? " " : "! ") + show(std::get<0>(entry.second)) + ", ";
   }
-  EXPECT_EQ(segment->entities(), all.size());
+  // An asset with unknown data keeps all that was stored.
+  EXPECT_TRUE(segment->entities() == all.size() || asset->isAddInMissing());
   return lines;
 }
 
@@ -408,7 +412,7 @@ using State = std::array<Lines, 2>;  // by asset; the first references the secon
 struct Open {
   Document* document = nullptr;
   std::wstring path;
-  State state;
+  State state, stored;
   std::vector<State> done, undone;
 };
 
@@ -440,6 +444,10 @@ private:
   std::wstring newPath() { return (m_project / (std::to_string(++m_nPaths) + ".releases")).wstring(); }
   static Segment* design(const Open& open, std::size_t asset) {
     return open.document->asset(static_cast<unsigned>(asset))->segment(SegmentType::eDesign);
+  }
+
+  static bool isKept(const Open& open, unsigned asset) {
+    return g_release != 0 && !g_retires && open.stored[asset].contains("root gone");
   }
 
   void make();
@@ -478,7 +486,7 @@ void ReleasesTest::make() {
   made.document->path(made.path = newPath());
   for (const unsigned asset : {0, 1}) {
     design(made, asset)->addRoot(Label::make(design(made, asset)), "label");
-    if (g_release == 0) design(made, asset)->addRoot(Gone::make(design(made, asset)), "gone");
+    if (g_release == 0 && next(2) == 0) design(made, asset)->addRoot(Gone::make(design(made, asset)), "gone");
     made.state[asset] = linesOf(made.document->asset(asset));
   }
   log("make", made);
@@ -487,8 +495,8 @@ void ReleasesTest::make() {
 Open& ReleasesTest::open(const std::wstring& path, const State& state) {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status);
-  if (!document || !status.isOk()) throw std::runtime_error(ToHString(status.toString()));
-  Open& open = m_open.emplace_back(document, path, state);
+  if (!document || status.isError()) throw std::runtime_error(ToHString(status.toString()));
+  Open& open = m_open.emplace_back(document, path, state, state);
   for (Lines& lines : open.state)
     if (const auto gone = lines.find("root gone"); gone != lines.end() && g_release != 0) {
       lines.erase(gone->second);
@@ -506,7 +514,7 @@ void ReleasesTest::load(Open& open) {
   open.document->asset(0u)->fullyInitializeIfNeeded(failure);
   Late::s_failsAfter = 0;
   open.document->asset(0u)->fullyInitializeIfNeeded(status);
-  if (!status.isOk()) throw std::runtime_error(ToHString(status.toString()));
+  if (status.isError()) throw std::runtime_error(ToHString(status.toString()));
   compare();
 }
 
@@ -520,7 +528,8 @@ void ReleasesTest::change(Open& open, std::size_t asset) {
   Segment* const segment = design(open, asset);
   Maker maker{m_random, {nullptr}, {nullptr}};
   std::vector<Entity*> own;
-  for (const std::size_t from : {asset, std::size_t(1)})
+  // A reference to what a save leaves out would lead to another entity later.
+  for (const std::size_t from : {asset, g_retires ? std::size_t(1) : asset})
     for (const Entity* const entity : entitiesOf(design(open, from)))
       if (thing(entity) && !dynamic_cast<const Gone*>(entity)) {
         maker.all.push_back(const_cast<Entity*>(entity));
@@ -623,13 +632,16 @@ void ReleasesTest::save(Open& open, bool underNewName) {
   } else {
     EXPECT_TRUE(open.document->save(status));
   }
-  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-  m_files[open.path] = open.state;
+  EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+  State& stored = m_files[open.path] = open.state;
+  for (const unsigned asset : {0, 1})  // no save changes what holds a class that is unknown here
+    if (isKept(open, asset)) stored[asset] = open.stored[asset];
+  open.stored = stored;
   if (next(3) != 0) return;
   const std::wstring copy = newPath();
   open.document->saveCopyAs(copy, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
-  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-  m_files[copy] = open.state;
+  EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+  m_files[copy] = stored;
 }
 
 // All documents close as in a crash, and this one comes back from its backup.
@@ -637,7 +649,9 @@ void ReleasesTest::recover(Open& crashed) {
   log("crash with", crashed);
   bringBackupUpToDate(crashed.document);
   const std::wstring backup = controller().getAutoSavedFile(crashed.document), path = crashed.path;
-  const State state = crashed.state;
+  State state = crashed.state;
+  for (const unsigned asset : {0, 1})
+    if (isKept(crashed, asset)) state[asset] = crashed.stored[asset];
   controller().remoteTermination(true);
   closeAll();
   controller().remoteTermination(false);
@@ -677,6 +691,7 @@ void ReleasesTest::run(unsigned seed) {
   m_project = m_folder.path() / std::to_string(seed);
   create_directories(m_project);
   m_files.clear();
+  g_retires = seed % 2 == 0;
   static int number = 0;  // a class stays retired
   const std::string goneId = "ReleasesTest.Gone" + std::to_string(++number);
   for (const int release : {0, 1, 2}) {
@@ -689,7 +704,7 @@ void ReleasesTest::run(unsigned seed) {
     }
     if (HasFailure()) return;
     closeAll();
-    RetiredClasses::add(goneId);
+    if (g_retires) RetiredClasses::add(goneId);
   }
   std::filesystem::remove_all(m_project);
 }
