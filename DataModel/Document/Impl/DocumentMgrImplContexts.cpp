@@ -151,7 +151,7 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
   const boost::filesystem::path file(path);
   for (const boost::filesystem::path& candidate : {file, file.parent_path() / context / file.filename()})
     if (Document* const found = document(candidate.generic_wstring(), /*asSpelled*/ true);
-        found && found->contextFolderName() == context)
+        found && found->contextFolderName() == context && found->contextDocumentForRWOpen())
       return found;
   return nullptr;
 }
@@ -179,7 +179,9 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   const std::wstring source = LinkUtility::absolutePath(pathToOpenFrom);
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   Document* found = documentXA(source, context.name());
-  if (!found) found = documentXA(original, context.name());  // It was made there, and is no copy.
+  if (Document* const own = found ? nullptr : document(original);
+      own && own->contextDocumentForRWOpen() == contextDocument)
+    found = own;  // It was made there or got a file of its own, and is no copy.
   const std::wstring copy = found ? found->absolutePath() : context.placeCopy(source, original, status);
   if (!found && !copy.empty()) found = document(copy, /*asSpelled*/ true);
   alreadyOpen = found != nullptr;
