@@ -16,6 +16,7 @@
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Graph/Cloud.h"
 
+#include <algorithm>
 #include <boost/filesystem/path.hpp>
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <mutex>
@@ -118,7 +119,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::addOrReuse(const LinkPtr& wanted, const Docume
       link->pointAt(target);
     else if (!present)
       link->resolvedToPath(wanted->resolvedToPath());
-    link->linkType(wanted->linkType());
+    link->linkType(std::max(link->linkType(), wanted->linkType()));
     if (link->pathType() < wanted->pathType()) {
       link->pathType(wanted->pathType());
       link->designFilePath(wanted->toPath());

@@ -602,9 +602,10 @@ TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
   Document* const bolt = open("bolt");
   Document* const top = create("top");
   Asset* const second = createAsset(top, L"Second");
-  for (Asset* const asset : {top->asset(0u), second})
-    ASSERT_TRUE(asset->addAssetRef(bolt->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+  for (const auto& [asset, type] : {std::pair(top->asset(0u), ELinkType::eRequired), {second, ELinkType::eAssociative}})
+    ASSERT_TRUE(asset->addAssetRef(bolt->asset(0u), type, EPathType::eRelative));
   EXPECT_EQ(onlyLink(top)->toDocument(), bolt);
+  EXPECT_EQ(onlyLink(top)->linkType(), ELinkType::eRequired);
   Status status;
   bolt->saveAs(path("parts/bolt"), status);
   top->saveAs(path("elsewhere/top"), status);
