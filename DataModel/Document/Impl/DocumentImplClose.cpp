@@ -95,15 +95,26 @@ void DocumentImpl::holdOpen(Document* document) {
 void DocumentImpl::endHoldsOn(const Document* user) {
   if (user->lockCount() == 0) return;
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
-  AssetDependencyMgr::Documents holders = dependencies.refdDocumentsAll(m_pDocument);
-  holders.insert(m_pDocument);
-  for (const Document* const holder : holders)
-    for (const unsigned id : std::set(holder->impl()->m_heldDocuments)) {
-      const Document* const held = DocumentMgr::get()->documentBySessionWideId(id);
-      if (!held || (held != user && !dependencies.isDocReferenced(held, user))) continue;
-      holder->impl()->m_heldDocuments.erase(id);
-      held->impl()->releaseLock(/*closing*/ false);
+  AssetDependencyMgr::Documents leadingToUser = dependencies.reffingDocuments(user, /*all*/ true);
+  leadingToUser.insert(user);
+  AssetDependencyMgr::Documents holders;
+  std::vector<const Document*> toVisit{m_pDocument}, released;
+  while (!toVisit.empty()) {
+    AssetDependencyMgr::Documents below = dependencies.refdDocumentsAll(toVisit.back());
+    below.insert(toVisit.back());
+    toVisit.pop_back();
+    for (const Document* const holder : below) {
+      if (!holders.insert(holder).second) continue;
+      std::erase_if(holder->impl()->m_heldDocuments, [&](unsigned id) {
+        const Document* const held = DocumentMgr::get()->documentBySessionWideId(id);
+        if (!held) return false;
+        const bool isEnding = leadingToUser.contains(held);
+        (isEnding ? released : toVisit).push_back(held);
+        return isEnding;
+      });
     }
+  }
+  for (const Document* const held : released) held->impl()->releaseLock(/*closing*/ false);
 }
 
 void DocumentImpl::closeOnly(const std::vector<Document*>& documents) {

@@ -559,28 +559,36 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
 
 TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
   const std::array names{"part", "sub", "top"};
-  std::vector<Document*> documents;
-  for (const char* const name : names) {
-    make(name);
-    documents.push_back(open(name));
-    documents.back()->addLock(L"window");
+  for (const char* const name : names) make(name);
+  for (const bool inRing : {false, true}) {
+    std::vector<Document*> documents;
+    for (const char* const name : names) {
+      documents.push_back(open(name));
+      documents.back()->addLock(L"window");
+    }
+    const auto insert = [&](unsigned part, unsigned into) {
+      TransactionMgr* const history = documents[into]->transactionMgr();
+      history->start(L"Insert");
+      Segment* const design = root(documents[into])->segment();
+      design->addRoot(Component::make(design, root(documents[part])), "component");
+      history->commit();
+    };
+    insert(/*part*/ 2, /*into*/ 0);  // the wrong way round
+    documents[0]->transactionMgr()->undo();
+    if (inRing) {
+      insert(/*part*/ 1, /*into*/ 2);
+      documents[2]->transactionMgr()->undo();
+    }
+    insert(/*part*/ 0, /*into*/ 1);
+    if (!inRing) {
+      insert(/*part*/ 1, /*into*/ 2);
+      root(documents[2])->segment()->removeRoot("component");  // outside any transaction
+      documents[1]->stopTransacting();
+    }
+    root(documents[1])->segment()->removeRoot("component");
+    for (Document* const document : documents) document->releaseLock(L"window");
+    EXPECT_EQ(openFiles(), "") << inRing;
   }
-  const auto insert = [&](unsigned part, unsigned into) {
-    TransactionMgr* const history = documents[into]->transactionMgr();
-    history->start(L"Insert");
-    Segment* const design = root(documents[into])->segment();
-    design->addRoot(Component::make(design, root(documents[part])), "component");
-    history->commit();
-  };
-  insert(/*part*/ 2, /*into*/ 0);  // the wrong way round
-  documents[0]->transactionMgr()->undo();
-  insert(/*part*/ 0, /*into*/ 1);
-  insert(/*part*/ 1, /*into*/ 2);
-  root(documents[2])->segment()->removeRoot("component");  // outside any transaction
-  documents[1]->stopTransacting();
-  root(documents[1])->segment()->removeRoot("component");
-  for (Document* const document : documents) document->releaseLock(L"window");
-  EXPECT_EQ(openFiles(), "");
 }
 
 TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
