@@ -169,8 +169,10 @@ void AssetImpl::releaseRef(XAssetRef* ref) {
   m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
   if (ref->target() && xAssetRef(ref->target()) == ref) {
     m_refsByTarget.erase(ref->target());
-    const auto other =
-        std::ranges::find_if(m_refdAssets, [&](const XAssetRef* one) { return one->target() == ref->target(); });
+    const auto isOther = [&](const XAssetRef* one) { return one->target() == ref->target(); };
+    const auto other = m_refsByTarget.size() == m_refdAssets.size()  // Each of the others has a target of its own.
+                           ? m_refdAssets.end()
+                           : std::ranges::find_if(m_refdAssets, isOther);
     if (other != m_refdAssets.end()) m_refsByTarget.emplace(ref->target(), *other);
   }
   if (ref->target() && ref->target()->document() != m_pDocument && isTargetStillNeeded())
