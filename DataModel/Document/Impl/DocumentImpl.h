@@ -494,11 +494,11 @@ private:
   std::string m_geLibVersion;
   unsigned m_nSessionWideID;
   BackupMarks m_backupMarks;
-  unsigned m_nLockCount = 0;
+  std::atomic<unsigned> m_nLockCount = 0;  // Workers whose documents use this one change it, too.
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;
-  bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
+  std::atomic<bool> m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved
 

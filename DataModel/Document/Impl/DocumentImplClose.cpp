@@ -45,9 +45,8 @@ public:
 
 void DocumentImpl::releaseLock(bool closing) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
-  m_bCloseHeldBack |= closing;
-  --m_nLockCount;
-  closeIfHeldBack();
+  if (closing) m_bCloseHeldBack = true;
+  if (--m_nLockCount == 0) closeIfHeldBack();
 }
 
 void DocumentImpl::closeIfHeldBack() {
@@ -199,7 +198,7 @@ bool DocumentImpl::startClosing() {
   if (!closing && !m_bCloseHeldBack) return m_bDocumentClosing = true;
   lock.release();
   if (QV_CHECK(!closing))
-    QV_ALERT(formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), m_nLockCount));
+    QV_ALERT(formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), lockCount()));
   return false;
 }
 

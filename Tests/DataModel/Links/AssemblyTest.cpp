@@ -21,6 +21,7 @@
 #include "DataModel/Request/TransactedRequestProcessor.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/CatchInto.h"
@@ -36,6 +37,7 @@
 #include <map>
 #include <regex>
 #include <set>
+#include <thread>
 
 namespace Qv {
 namespace {
@@ -589,6 +591,30 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
     for (Document* const document : documents) document->releaseLock(L"window");
     EXPECT_EQ(openFiles(), "") << inRing;
   }
+}
+
+// Each has a lock on it as long as it has a component or may get that back.
+TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
+  const std::array names{"a", "b", "c", "d"};
+  make("part");
+  Document* const part = open("part");
+  part->addLock(L"window");
+  std::vector<std::thread> workers;
+  for (const char* const name : names) make(name);
+  for (const char* const name : names)
+    workers.emplace_back([top = open(name), body = root(part)] {
+      const TransactionUtil::TxnMgrThreadScope owner(top->transactionMgr());
+      Segment* const design = top->asset(0u)->segment(SegmentType::eDesign);
+      for (int round = 0; round < 300; ++round) {
+        top->transactionMgr()->start(L"Insert");
+        design->addRoot(Component::make(design, body), "component");
+        top->transactionMgr()->commit();
+        top->transactionMgr()->undo();
+      }
+    });
+  for (std::thread& worker : workers) worker.join();
+  EXPECT_EQ(part->lockCount(), 1 + names.size());
+  part->releaseLock(L"window");
 }
 
 TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
