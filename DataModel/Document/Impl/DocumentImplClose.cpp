@@ -93,6 +93,7 @@ void DocumentImpl::holdOpen(Document* document) {
 
 void DocumentImpl::endHoldsOn(const Document* user) {
   if (user->lockCount() == 0) return;
+  const Busy busy(user->impl());  // It goes on with its new reference, also when nothing else has kept it open.
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   AssetDependencyMgr::Documents leadingToUser = dependencies.reffingDocuments(user, /*all*/ true);
   leadingToUser.insert(user);

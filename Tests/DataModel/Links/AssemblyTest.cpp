@@ -24,9 +24,11 @@
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Events/Tasks.h"
 #include "Tests/DataModel/Document/Listener.h"
 #include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
@@ -591,6 +593,27 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
     for (Document* const document : documents) document->releaseLock(L"window");
     EXPECT_EQ(openFiles(), "") << inRing;
   }
+}
+
+// Only the history of the assembly has kept the part open.
+TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
+  for (const char* const name : {"part", "top"}) make(name);
+  Document* const top = open("top");
+  top->addLock(L"window");
+  Status status;
+  Document* const part = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
+  Segment* const design = root(top)->segment();
+  top->transactionMgr()->start(L"Insert");
+  design->addRoot(Component::make(design, root(part)), "component");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  const XAssetRef* const reference =
+      part->asset(0u)->addAssetRef(top->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  ASSERT_TRUE(reference);
+  EXPECT_EQ(reference->target(), top->asset(0u));
+  Application::get()->tasks().executeAll();
+  EXPECT_EQ(openFiles(), "top");
+  top->releaseLock(L"window");
 }
 
 // Each has a lock on it as long as it has a component or may get that back.
