@@ -62,9 +62,17 @@ Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const Visito
   return {segment, id, segment ? nullptr : &record};
 }
 
+// Another document can bring back what it has deleted, also after this one was saved.
+bool mayComeBack(const XSegEntityRef& missing, const VisitorContext& context) {
+  if (context.isUndoRedoOrAbort()) return true;
+  const Segment* const segment = const_cast<XSegEntityRef&>(missing).targetSegment(/*find*/ false);
+  return !context.isCloning() && SegmentImpl::isLiveSegment(segment) &&
+         segment->document() != context.segment()->document();
+}
+
 Target targetOf(const StrongRefBase& ref, const VisitorContext& context) {
   if (const auto* const target = static_cast<Entity*>(ref.get())) return {target->segment(), target->id()};
-  return ref.xSegRef() ? pendingTarget(*ref.xSegRef(), context.isUndoRedoOrAbort(), context) : Target{};
+  return ref.xSegRef() ? pendingTarget(*ref.xSegRef(), mayComeBack(*ref.xSegRef(), context), context) : Target{};
 }
 
 // A plain one is written as it is, also when its entity is gone.
@@ -217,11 +225,13 @@ void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorCon
     if (loader && context.currentEntity()) loader->addOwnerOfPendingRef(context.currentEntity());
     return ref.acceptsTarget(targetTest(context));
   }
-  Entity* const target = segment->impl()->_entity(id);
-  if (!context.isUndoRedoOrAbort()) return ref.setTarget(ofDeclaredClass(target, context));
-  Entity* const found = target ? target : EntityTxnStream::findLostEntity(segment, id);
-  if (!found && segment->document() != context.segment()->document()) return ref.setTarget(segment, id);  // it waits
-  ref.setTarget(found);
+  Entity* target = segment->impl()->_entity(id);
+  if (!target && context.isUndoRedoOrAbort()) target = EntityTxnStream::findLostEntity(segment, id);
+  if (!target && segment->document() != context.segment()->document()) {
+    ref.setTarget(segment, id);  // it waits
+    return ref.acceptsTarget(targetTest(context));
+  }
+  ref.setTarget(context.isUndoRedoOrAbort() ? target : ofDeclaredClass(target, context));
 }
 
 // An undo may bring the entity back later.

@@ -800,8 +800,26 @@ TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
   EXPECT_EQ(referenced(), root(bolt, "thread").target());
   top->close();
   bolt = open("bolt");
+  bolt->addLock(L"window");
   top = open("top");
   EXPECT_EQ(referenced(), root(bolt, "thread").target());
+
+  root(top)->child(root(bolt, "thread"));
+  save(top);
+  top->close();
+  bolt->transactionMgr()->start(L"Delete");
+  root(bolt)->segment()->removeRoot("thread");
+  bolt->transactionMgr()->commit();
+  for (int round = 0; round < 2; ++round) {  // The first save writes a reference that was read during the deletion.
+    top = open("top");
+    EXPECT_EQ(root(top)->child(), nullptr);
+    save(top);
+    if (round == 0) top->close();
+  }
+  bolt->transactionMgr()->undo();
+  EXPECT_NE(root(top)->child(), nullptr);
+  EXPECT_EQ(root(top)->child(), root(bolt, "thread"));
+  bolt->releaseLock(L"window");
 }
 
 TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
