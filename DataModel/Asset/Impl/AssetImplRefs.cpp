@@ -14,6 +14,7 @@
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/Delivery.h"
 
@@ -71,7 +72,10 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
                document->impl()->flags().openedFromArchive,
            "pTargetDoc->isCloud() || pTargetDoc->impl()->openedFromArchive()");
   LinkMgr* const links = LinkMgr::get(m_pDocument);
-  const std::wstring name = linkName.empty() ? links->getLinkName(document) : linkName;
+  std::wstring name = linkName.empty() ? links->getLinkName(document) : linkName;
+  // Entities find their reference by guid and name. A link that was led here may have one whose target is still open.
+  if (linkName.empty() && links->linkInfo(name) && xAssetRef(target->guid(), name))
+    name = fromUuid(UuidGenerator::generateRandomUuid());
   if (links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true))
     return record(new XAssetRef(m_pAsset, target, name, linkType));
   QV_CHECK(Test::TestMgr::testing(), "false");

@@ -1171,6 +1171,21 @@ TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
   }
 }
 
+TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  make("top");
+  Document* const top = open("top");
+  Segment* const design = root(top)->segment();
+  design->addRoot(Component::make(design, root(open("bolt"))), "bolt");
+  EXPECT_TRUE(
+      LinkMgr::get(top)->updateLink(onlyLink(top)->name(), path("screw"), ELinkType::eRequired, EPathType::eRelative));
+  design->addRoot(Component::make(design, root(open("screw"))), "screw");
+  design->removeRoot("screw");
+  EXPECT_TRUE(top->asset(0u)->xAssetRef(StrongRef<Component>(design->rootEntity("bolt"))->part()->asset()));
+  save(top);
+}
+
 TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
   make("bolt");
   make("top", {"bolt"}, ELinkType::eAssociative);
