@@ -183,6 +183,8 @@ public:
   // onPreDeletion. Without it, the next save loses references into another document, and is refused with one into this.
   // Its target may be missing then, and several references may lead to one. So the entity keeps the targetAssetGuid()
   // and the linkName() of its own, and removes what xAssetRef() finds by both.
+  // When an undo brings the entity back while the target's file is missing, AssetUtil::addAssetRef adds the reference
+  // again, by the xSegRef()->linkInfo() of what the entity refers to.
   // A paste calls no onPostCreation, but its undo calls onPreDeletion: such a class adds one in onPostClonePaste, too.
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
