@@ -11,6 +11,11 @@ void BackupMarks::unmark() {
   if (!m_bBackupBegun) m_mark = 0;
 }
 
+void BackupMarks::demandBackup() {
+  m_bBackupBegun = true;
+  m_mark = m_epoch.load();
+}
+
 BackupMarks::Epoch BackupMarks::beginBackup() {
   m_bBackupBegun = true;
   return m_epoch++;

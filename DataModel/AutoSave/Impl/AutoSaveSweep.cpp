@@ -18,6 +18,9 @@
 
 namespace Qv {
 namespace {
+constexpr const wchar_t* disabledMessage =
+    L"Next document selected for autosave is %1%, can not be autosaved as its disabled";
+
 void traceChoice(const wchar_t* text, const Document* document) {
   AppLogMgr::appLogEx(AppLogMgr::eTrace, formatText(text, document->displayName()),
                       "Qv::AutoSaveController::nextDocumentToAutoSave");
@@ -163,12 +166,12 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
   if (!m_passedOver.insert(candidate).second) return {};
   if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !candidate->documentType())
     return {};
-  const bool isAllowed = m_controller.isAutoSaveAllowedFor(candidate);
-  if (!AutoSaveController::hasAutoSavePermission(candidate) || (!isAllowed && !hasDependentsToGoOn(candidate))) {
+  if (!AutoSaveController::hasAutoSavePermission(candidate) || !m_controller.isAutoSaveAllowedFor(candidate)) {
+    traceChoice(disabledMessage, candidate);
     postpone(candidate);
     return {};
   }
-  if (isAllowed && candidate->needsManualAutoSave()) {
+  if (candidate->needsManualAutoSave()) {
     askForManualSave(candidate);
     return {};
   }
@@ -190,19 +193,6 @@ std::deque<Document*> AutoSaveSweep::sortedDirtyChildren(Document* topLevel) con
   for (Document* const child : below)
     if (child != topLevel && isBackedUpWith(topLevel, child)) children.push_back(child);
   return children;
-}
-
-bool AutoSaveSweep::hasDependentsToGoOn(Document* blocked) const {
-  if (m_controller.isGlobalCommandRunning(blocked)) {
-    traceChoice(L"Global command is running for document: %1%", blocked);
-    return false;
-  }
-  if (!sortedDirtyChildren(blocked).empty()) return true;
-  traceChoice(
-      L"Top level document %1% needs to be autosaved, but its been disabled for autosave, probably because it is "
-      L"being edited by the user. Note that all its children have already been autosaved",
-      blocked);
-  return false;
 }
 
 // Without a turn, the chain has ended or has lost a dependent.
@@ -227,6 +217,10 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
           L"Top level documents and its dependent are not dirty for autosave but still doing autosave on top level "
           L"document %1%",
           topLevel);
+    // The copies of the dependents would wait for that of the top-level document. Most can be recovered on their own.
+    const bool isInUse =
+        !chain->isForced && !chain->dependents->empty() && documentsToLend(topLevel, /*forced*/ false).empty();
+    if (isInUse) return giveUp(/*isInUse*/ true);
   }
 
   Document* document = topLevel;
@@ -236,7 +230,7 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
     if (!isOpen(document) || !isBackedUpWith(topLevel, document)) return {};
   } else if (!chain->isForced && !(m_controller.isAutoSaveAllowedFor(topLevel) &&
                                    (hasPermission || AutoSaveController::hasAutoSavePermission(topLevel)))) {
-    traceChoice(L"Next document selected for autosave is %1%, can not be autosaved as its disabled", topLevel);
+    traceChoice(disabledMessage, topLevel);
     return giveUp(/*isInUse*/ true);
   }
   std::vector<Document*> documents = documentsToLend(document, chain->isForced);

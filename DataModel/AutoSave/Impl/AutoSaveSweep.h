@@ -33,7 +33,6 @@ private:
   Turn consider(Document* candidate);
   bool isBackedUpWith(const Document* topLevel, const Document* dependent) const;
   std::deque<Document*> sortedDirtyChildren(Document* topLevel) const;  // each after those that it references
-  bool hasDependentsToGoOn(Document* blocked) const;
   Turn continueChain(const AutoSaveTask::Chain&, bool hasPermission);
   void reportFailures();
 

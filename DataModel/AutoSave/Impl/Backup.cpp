@@ -119,6 +119,7 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
     if (m_place.isFirst && m_place.subFolder.empty())
       m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*fromStart*/ true);
     m_epoch = m_pDocument->impl()->backupMarks().beginBackup();
+    if (!m_place.subFolder.empty()) m_chain.topLevel->impl()->backupMarks().demandBackup();
     DocumentMgr::get()->impl()->prepareBackup(*m_pContext, m_status);
   });
 }

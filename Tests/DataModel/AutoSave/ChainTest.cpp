@@ -9,6 +9,7 @@
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/Utility/DocumentSavability.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
@@ -519,6 +520,43 @@ TEST_P(ContextRecoveryTest, ABackupComesBackWholeAsSoonAsItIsReported) {
     for (const AutoSavedFileInfo& record : copiesOfEndedProcess()) recover(record);
     EXPECT_EQ(tree(open("top")), "changed(bolt2)");
     EXPECT_TRUE(open("top")->isDirty(/*askAdapters*/ false));
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+// A copy that was written for an assembly is of use only with one of that, whose turn comes last.
+TEST_P(ContextRecoveryTest, APartComesBackThoughItsAssemblyWasInUse) {
+  struct Site : AutoSaveEventSite {
+    Site() { AutoSaveEventSource::get()->subscribe(this); }
+    ~Site() override { AutoSaveEventSource::get()->unsubscribe(this); }
+    void documentAutoSavedInBackground(AutoSaveEvent* event) override {
+      if (event->document() == part && !isTold.exchange(true)) controller().disable(top, /*globalCommand*/ false);
+    }
+    Document *top = nullptr, *part = nullptr;
+    std::atomic<bool> isTold = false;
+  };
+  controller().restTime(std::chrono::milliseconds(0));
+  for (const bool isInContext : {false, true}) {
+    SCOPED_TRACE(isInContext);
+    make("part");
+    make("top", {"part"});
+    Site site;
+    site.top = open("top");
+    site.part = isInContext ? editInContext("part", site.top) : open("part");
+    change(site.part, L"part2");
+    if (!isInContext) {
+      change(site.top, L"top2");
+      site.top->transactionMgr()->start(L"");
+    }
+    controller().wakeUp();
+    BackupsTest::deliverUntil([&] { return site.isTold && !controller().isInAutoSavingProcess(); });
+    if (isInContext) {
+      controller().enable(site.top);
+      controller().wakeUp();
+      BackupsTest::deliverUntil([&] { return !site.top->needsAutoSave() && !controller().isInAutoSavingProcess(); });
+    }
+    for (const AutoSavedFileInfo& record : crashWithSeveral()) recover(record);
+    EXPECT_EQ(tree(isInContext ? partOf(open("top")) : open("part")), "part2");
     DocumentMgr::get()->impl()->closeAll();
   }
 }
