@@ -97,15 +97,15 @@ bool XSegEntityRef::isOnlyStored(const Segment& segment, uint64 entityId) {
 bool XSegEntityRef::isTargetLoaded() const {
   if (m_bResolved) return true;
   if (!m_pTargetSegment) return false;
-  if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return true;  // nothing will ever come of it
+  // Of a dead one nothing will ever come, but another document may be opened again.
+  if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return !isInterDocument();
   if (isOnlyStored(*m_pTargetSegment, m_targetEntityId)) return false;
   return m_pTargetSegment->isBulkLoaded() || !m_pTargetSegment->existsOnDisk();
 }
 
 bool XSegEntityRef::isNull() const {
   if (m_bResolved) return false;
-  if (m_pTargetSegment) {
-    if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return true;
+  if (SegmentImpl::isLiveSegment(m_pTargetSegment)) {
     if (!m_pTargetSegment->isBulkLoaded()) return m_targetEntityId == nullId;
     return !m_pTargetSegment->impl()->_entity(m_targetEntityId) && !isOnlyStored(*m_pTargetSegment, m_targetEntityId);
   }
@@ -328,7 +328,8 @@ bool XSegEntityRef::isAwaitedIn(const Segment& segment) const {
 }
 
 Segment* XSegEntityRef::targetSegment(bool find) {
-  if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
+  const bool mayBeOpenedAgain = isInterDocument() && !SegmentImpl::isLiveSegment(m_pTargetSegment);
+  if ((m_pTargetSegment && !mayBeOpenedAgain) || !find || m_bResolved) return m_pTargetSegment;
   const Document* document = nullptr;
   if (m_pLinkInfo)
     document = m_pLinkInfo->toDocument();
@@ -370,7 +371,7 @@ void XSegEntityRef::loadTarget(Status& status) {
   const std::wstring path = asset->document()->path();
   asset->fullyInitializeIfNeeded(status);
   if (status.isError()) return reportLoadFailure(couldNotLoadAsset, path, referencing, status);
-  if (!m_pTargetSegment && !m_bResolved) {
+  if (!SegmentImpl::isLiveSegment(m_pTargetSegment) && !m_bResolved) {
     Segment* const segment = asset->segmentWithId(m_targetSegmentId);
     if (!segment) return reportLoadFailure(noSegment, path, referencing, status);
     if (isAwaitedIn(*segment)) return reportLoadFailure(noEntity, path, referencing, status);

@@ -776,6 +776,16 @@ TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
     top->close();
     EXPECT_EQ(openFiles(), "");
   }
+
+  // It has closed again before anybody loaded its entities.
+  Status status;
+  Document* const top = open("top");
+  root(top);
+  Document* const bolt = DocumentMgr::get()->open(path("bolt"), status);
+  EXPECT_EQ(root(top, "bolt")->child(), nullptr);
+  bolt->close();
+  EXPECT_EQ(load(top, "bolt"), L"");
+  EXPECT_EQ(tree(top), "top(bolt)");
 }
 
 TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
