@@ -20,7 +20,7 @@ public:
   bool isMarked(const Mark& mark) const { return mark > m_backedUp; }
   // The document is as in its file again. It stays marked when a backup may hold what was taken back.
   void unmark();
-  void demandBackup();  // from within that of another document, which is of use only with one of this document
+  void demandBackup();  // for an assembly, though unchanged: the copy of a part can be recovered only with its own
   bool hasBackupBegun() const { return m_bBackupBegun.load(std::memory_order_relaxed); }  // since clear()
 
   Epoch beginBackup();       // answers the last epoch that the backup holds

@@ -21,7 +21,7 @@ public:
 
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&);
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&, const std::vector<Document*>& secondLookAt);
-  // With which a changed document can be recovered: that in whose context it is edited, if that leads to it, or itself.
+  // The document whose backup brings a changed one back: the one in whose context it is edited, if that references it.
   static Document* topLevelOf(Document*);
   Turn nextDocumentToAutoSave();  // only while the UI thread is parked
   void finished(Document*, bool succeeded);

@@ -91,9 +91,10 @@ void DocumentImpl::holdOpen(Document* document) {
   if (m_heldDocuments.insert(document->sessionWideID()).second) document->impl()->addLock();
 }
 
+// Follows references and holds down from this document, and ends each hold on one that leads to the user.
 void DocumentImpl::endHoldsOn(const Document* user) {
-  if (user->lockCount() == 0) return;
-  const Busy busy(user->impl());  // It goes on with its new reference, also when nothing else has kept it open.
+  if (user->lockCount() == 0) return;  // Nobody holds a document that is being opened.
+  const Busy busy(user->impl());       // It goes on with its new reference, also when nothing else has kept it open.
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   AssetDependencyMgr::Documents leadingToUser = dependencies.reffingDocuments(user, /*all*/ true);
   leadingToUser.insert(user);
