@@ -166,7 +166,8 @@ void StrongRefBase::loadTarget(Status& status) {
   if (!m_pXSegRef) return;
   AutoSaveGate::pass(nullptr);
   m_pXSegRef->loadTarget(status);
-  if (status.isOk()) setTarget(m_pXSegRef->resolve());
+  RefCounted* const target = status.isOk() ? m_pXSegRef->resolve() : nullptr;
+  if (target) setTarget(target);  // An entity that is deleted now may come back.
 }
 
 RefCounted* StrongRefBase::targetOfType(const StrongRefBase& source, const MetaType* metaType) {

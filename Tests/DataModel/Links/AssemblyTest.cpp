@@ -826,7 +826,11 @@ TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
     save(top);
     if (round == 0) top->close();
   }
+  StrongRef<Node> loaded = root(top)->child();
+  Status status;
+  loaded.loadTarget(status);
   bolt->transactionMgr()->undo();
+  EXPECT_EQ(loaded, root(bolt, "thread"));
   EXPECT_NE(root(top)->child(), nullptr);
   EXPECT_EQ(root(top)->child(), root(bolt, "thread"));
   bolt->releaseLock(L"window");
