@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "DataModel/entity/EntityChange.h"
@@ -210,6 +211,14 @@ void ImageSerializer::bindTo(BlobPart& part) {
   if (!blob->isCurrent()) blob->chooseTemporaryFile();
   m_fileName = blob->m_fileName;
   m_boundPartName = m_partName;
+}
+
+void ImageSerializer::findImagesAgain(const Asset* asset) {
+  if (!asset->impl()->blobHistory().hasFiles()) return;
+  std::vector<StrongRef<Entity>> entities;
+  for (unsigned i = 0; i < asset->segments(); ++i) asset->segment(i)->entities(entities);
+  for (const StrongRef<Entity>& entity : entities)
+    if (auto* const image = dynamic_cast<ImageSerializer*>(entity.target())) image->findImageAgain();
 }
 
 // An undo, redo or abort has put back names whose part or file may be gone.

@@ -6,6 +6,8 @@
 #include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Blob/ImageSerializer.h"
+#include "DataModel/Blob/Impl/BlobHistory.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
@@ -282,6 +284,7 @@ static void detachParts(ZipFolder& folder) {
 }
 
 void AssetImpl::leaveReplacedFile() {
+  m_pBlobHistory->keepNamedFiles();
   if (m_pDetachedFolder) detachParts(*m_pDetachedFolder);
 }
 
@@ -297,10 +300,12 @@ void AssetImpl::relinkToDocument() {
   document->addAsset(m_pAsset, m_bHidden);
   noteUnmarkedChange();  // the last backup may lack it
   if (isRenamed) m_pAsset->markDirty(/*newRevision*/ true);
-  if (!m_pDetachedFolder) return;
-  m_pDetachedFolder->setName(folderName());  // it may have been the active asset
-  QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));
-  m_pDetachedFolder = nullptr;
+  if (m_pDetachedFolder) {
+    m_pDetachedFolder->setName(folderName());  // it may have been the active asset
+    QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));
+    m_pDetachedFolder = nullptr;
+  }
+  ImageSerializer::findImagesAgain(m_pAsset);
 }
 
 void AssetImpl::markForDelete(Status& status) {

@@ -30,18 +30,24 @@ BlobHistory::Key BlobHistory::keyOf(const std::wstring& folderName, const std::w
 }
 
 void BlobHistory::keep(const BlobLists& lists) {
-  const std::lock_guard lock(m_mutex);
-  const std::vector<std::wstring> namedAnew = std::exchange(m_filesNamedAnew, {});
+  std::unique_lock lock(m_mutex);
   if (!hasHistory(m_pAsset)) {
     m_parts.clear();
     m_files.clear();
+    m_filesNamedAnew.clear();
     return;
   }
   for (IBlobFolder* const folder : lists.folders())
     if (const BlobPartFolder* const parts = BlobPartFolder::from(folder))
       for (const auto& [path, part] : parts->mapBlobParts())
         if (part->isStored() && !(folder->isUsed() && part->isUsed())) keepPart(*part);
-  for (const std::wstring& file : namedAnew)
+  lock.unlock();
+  keepNamedFiles();
+}
+
+void BlobHistory::keepNamedFiles() {
+  const std::lock_guard lock(m_mutex);
+  for (const std::wstring& file : std::exchange(m_filesNamedAnew, {}))
     if (NamedFile& named = m_files[file]; named.isNamedAnew) keepFile(file, named);
 }
 
@@ -92,6 +98,11 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
 void BlobHistory::fileNamed(const std::wstring& file) {
   const std::lock_guard lock(m_mutex);
   if (!std::exchange(m_files[file].isNamedAnew, true)) m_filesNamedAnew.push_back(file);
+}
+
+bool BlobHistory::hasFiles() const {
+  const std::lock_guard lock(m_mutex);
+  return !m_files.empty();
 }
 
 void BlobHistory::fileStored(const std::wstring& file, const std::wstring& path) {

@@ -19,10 +19,12 @@ public:
   explicit BlobHistory(Asset* asset) : m_pAsset(asset) {}
 
   void keep(const BlobLists&);  // before a sweep; forgets all when the document has no history
+  void keepNamedFiles();        // the same for an asset that is deleted or undone, which a save passes over
   // Puts a swept part into its folder again, without a blob. Null when none was kept. Throws when it finds no room.
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
 
   void fileNamed(const std::wstring& file);  // an image was set to it
+  bool hasFiles() const;
   void fileStored(const std::wstring& file, const std::wstring& path);
   // The path of the part with the bytes that the file had at the last save. Empty: only the file has them.
   std::wstring partOfFile(const std::wstring& file) const;

@@ -24,7 +24,7 @@ protected:
     m_pDocument->path(path(newName(".design")));
     std::string steps;
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
-      const unsigned kind = pick(16);
+      const unsigned kind = pick(17);
       SCOPED_TRACE("seed " + std::to_string(seed) + ", steps" + (steps += " " + std::to_string(kind)));
       step(kind);
       if (pick(3) == 0 || i == 39) {
@@ -69,13 +69,14 @@ private:
         deleteSources();
         break;
       case 14: copy(status); break;
+      case 15: deleteAsset(status); break;
       default: saveInPlace(); reopen();
     }
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
   }
 
   void change(bool remove) {
-    const bool inFirst = pick(2) == 0;
+    const bool inFirst = m_pDocument->assets() == 1 || pick(2) == 0;
     const std::string name(1, static_cast<char>('a' + pick(2))), key = (inFirst ? "" : "B/") + name;
     Images images = model();
     if (remove && images.erase(key) == 0) return;
@@ -84,6 +85,18 @@ private:
       m_sources.push_back(writeFile(newName(".png"), images[key]));
     }
     setImage(m_pDocument->asset(inFirst ? 0u : 1u), name, remove ? L"" : m_sources.back());
+    m_states.resize(++m_now);
+    m_states.push_back(images);
+  }
+
+  void deleteAsset(Status& status) {
+    if (m_pDocument->assets() == 1) return;
+    TransactionMgr* const history = m_pDocument->transactionMgr();
+    history->start(L"Delete");
+    m_pDocument->asset(L"B")->markForDelete(status);
+    history->commit();
+    Images images = model();
+    std::erase_if(images, [](const auto& image) { return image.first.starts_with("B/"); });
     m_states.resize(++m_now);
     m_states.push_back(images);
   }
