@@ -140,7 +140,8 @@ void DocumentSaveContext::preSave(Status& status) {
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
   if (!m_pRootDocument->impl()->zipPackage()->readsFileAt(path)) m_pRootDocument->impl()->followPath();
-  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
+  m_bWasPathFree = !bfs::exists(path);
+  if (!m_pRootDocument->isOnDisk() || m_bWasPathFree) return;  // somebody may have moved it away
   std::wstring backup;
   do backup = backupPathFor(m_pRootDocument);
   while (!keepAsBackup(path, backup));
@@ -155,10 +156,11 @@ void DocumentSaveContext::beforeReplace(bool isOwnFile) {
 }
 
 void DocumentSaveContext::keepOtherVersion() {
+  const std::wstring& path = m_pRootDocument->absolutePath();
   const bool hasOtherVersion = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() ||
+                               (m_bWasPathFree && bfs::exists(path)) ||
                                (m_bSparesWorkOfOthers && !m_bSaveAs && hasWorkOfOthers(m_pRootDocument));
   if (!hasOtherVersion) return;
-  const std::wstring& path = m_pRootDocument->absolutePath();
   // A copy for a context is nobody's work while it is as it was made, and under another name it would lose its files.
   if (!LinkUtility::getContextFolderFilePath(path).empty() && MadeFiles::areAsMade(path)) return;
   m_otherVersionPath = keepAsOtherVersion(path, path);

@@ -72,6 +72,7 @@ private:
   bool m_bSaveAs = false;
   bool m_bSparesWorkOfOthers;
   bool m_bSaveWithReference = false;
+  bool m_bWasPathFree = false;  // when the save began
   std::atomic<ESaveState> m_eState = eSaveOk;
   std::wstring m_backupPath;  // empty while there is no backup
   std::wstring m_otherVersionPath;

@@ -555,7 +555,12 @@ TEST_F(SaveTest, ABackupThatTheUserLinksDuringTheSaveStays) {
 
 TEST_F(SaveTest, ChangedByAnotherProcessDuringTheWrite) {
   Document* const document = createPeople();
-  ASSERT_TRUE(save(document));
+  {
+    const Receiver other("documentLinksPresaved", [&] { std::ofstream(std::filesystem::path(path())) << "theirs"; });
+    EXPECT_TRUE(save(document));  // The name was free when this began.
+  }
+  EXPECT_EQ(stored(), (std::vector{1, 1}));
+  EXPECT_TRUE(std::filesystem::remove(path("a (other version 1).design")));
   setAge(document, 0, 2);
   const Receiver other("documentLinksPresaved", [&] { editFile([](ZipFolder*) {}); });
   EXPECT_TRUE(save(document));
