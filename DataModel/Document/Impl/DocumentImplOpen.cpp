@@ -269,7 +269,8 @@ void DocumentImpl::dropUnregistered() {
   finalClose();
 }
 
-// The links that led to the document that is being replaced lead to the one that takes its place.
+// The links that led to the document that is being replaced lead to the one that takes its place. Those of references
+// stay: their targets are in the old document, which they keep open.
 void DocumentImpl::followReplacement() {
   const Document* const replaced = TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced();
   if (!replaced || !linkMgr()) return;
@@ -278,7 +279,8 @@ void DocumentImpl::followReplacement() {
   if (opened.empty() || *opened.begin() == m_pDocument) return;
   const LinkMgrImpl* const links = linkMgr()->impl();
   for (const std::shared_ptr<LinkInfo>& link : {links->linkInfo(replaced), links->transientLinkInfo(replaced)})
-    if (link) link->pointAt(*opened.begin());
+    if (link && !links->hasRecordWith(link->name()) && !LinkUtility::isIndirectLink(link))
+      link->pointAt(*opened.begin());
 }
 
 void DocumentImpl::postOpen(bool isRoot) {

@@ -997,6 +997,14 @@ TEST_P(AssemblyTest, linksFollowTheDocumentThatReplacesTheirTarget) {
   EXPECT_EQ(target, GetParam().copies ? nullptr : successor);  // With copies the link means that of the old file.
 }
 
+TEST_P(AssemblyTest, aPartThatItsAssemblyReplacesStaysItsPart) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  const TopLevelDocumentBeingReplaced replaced(open("bolt"));
+  EXPECT_EQ(tree(open("top")), "top(sub(bolt))");
+}
+
 TEST_P(AssemblyTest, aPastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
   make("bolt");
   make("top", {"bolt"}, ELinkType::eAssociative);
