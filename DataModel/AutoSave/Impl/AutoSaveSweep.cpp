@@ -155,6 +155,17 @@ void AutoSaveSweep::listCandidates() {
   m_candidates.insert(m_candidates.end(), alone.begin(), alone.end());
 }
 
+// Those below the context need no turn of their own. Each would walk through all documents there to find that out.
+void AutoSaveSweep::forgetCandidatesIn(Document* context) {
+  std::vector<Document*> below;
+  Utility::getTopologicallySortedChildren(context, below);
+  std::erase_if(below, [&](const Document* document) {
+    return Occupation::isHandedOver(document) || document->contextDocumentForRWOpen() != context;
+  });
+  const std::unordered_set<const Document*> forgotten(below.begin(), below.end());
+  std::erase_if(m_candidates, [&](const Document* candidate) { return forgotten.contains(candidate); });
+}
+
 AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
   if (!isOpen(candidate)) return {};
   if (Occupation::isHandedOver(candidate)) {
@@ -162,7 +173,10 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
     return {};
   }
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
-  if (Document* const topLevel = topLevelOf(candidate); topLevel != candidate) return consider(topLevel);
+  if (Document* const topLevel = topLevelOf(candidate); topLevel != candidate) {
+    forgetCandidatesIn(topLevel);
+    return consider(topLevel);
+  }
   if (!m_passedOver.insert(candidate).second) return {};
   if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !candidate->documentType())
     return {};

@@ -30,6 +30,7 @@ public:
 
 private:
   void listCandidates();
+  void forgetCandidatesIn(Document* context);
   Turn consider(Document* candidate);
   bool isBackedUpWith(const Document* topLevel, const Document* dependent) const;
   std::deque<Document*> sortedDirtyChildren(Document* topLevel) const;  // each after those that it references
