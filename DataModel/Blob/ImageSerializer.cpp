@@ -221,9 +221,10 @@ void ImageSerializer::findImagesAgain(const Asset* asset) {
     if (auto* const image = dynamic_cast<ImageSerializer*>(entity.target())) image->findImageAgain();
 }
 
-// An undo, redo or abort has put back names whose part or file may be gone.
+// An undo, redo or abort has put back names whose part or file may be gone. An asset that is deleted or undone has no
+// place for parts in the package, and looks for them when it comes back.
 void ImageSerializer::findImageAgain() {
-  if (!asset()) return;
+  if (!asset() || !asset()->impl()->belongsToDocument()) return;
   BlobHistory& history = asset()->impl()->blobHistory();
   const auto find = [&] {
     BlobPart* const part = ownPart();

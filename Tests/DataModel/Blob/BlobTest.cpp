@@ -177,6 +177,24 @@ TEST_F(BlobTest, APastedImageHasAFileAndAPartOfItsOwn) {
             (Images{{"stored", "stored"}, {"stored2", "stored!"}, {"new", "new"}, {"new2", "new"}}));
 }
 
+// A folder without a manifest would be a damaged asset.
+TEST_F(BlobTest, AnAssetThatOneStepHasMadeAndDeletedLeavesNothingInTheFile) {
+  TransactionMgr* const history = m_pDocument->transactionMgr();
+  save(m_pDocument);
+  history->start(L"Insert and delete");
+  Asset* const gone = createAsset(m_pDocument, L"Gone");
+  setImage(gone, "i", writeFile("i.png", "image"));
+  addNote(gone, "n", "note", /*external*/ false);
+  Status status;
+  gone->markForDelete(status);
+  history->commit();
+  saveAnyway();
+  history->undo();
+  history->redo();
+  saveAnyway();
+  EXPECT_TRUE(partsOf(path("a.design"), "Gone").empty());
+}
+
 TEST_F(BlobTest, ATriggerKeepsItsPartAndGetsItBackAfterAnUndo) {
   addNote(asset(), "in", "inside", /*external*/ false);
   addNote(asset(), "out", "outside", /*external*/ true);
