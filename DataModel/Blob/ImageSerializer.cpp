@@ -214,7 +214,7 @@ void ImageSerializer::bindTo(BlobPart& part) {
 }
 
 void ImageSerializer::findImagesAgain(const Asset* asset) {
-  if (!asset->impl()->blobHistory().hasFiles()) return;
+  if (asset->impl()->blobHistory().isEmpty()) return;
   std::vector<StrongRef<Entity>> entities;
   for (unsigned i = 0; i < asset->segments(); ++i) asset->segment(i)->entities(entities);
   for (const StrongRef<Entity>& entity : entities)

@@ -100,9 +100,9 @@ void BlobHistory::fileNamed(const std::wstring& file) {
   if (!std::exchange(m_files[file].isNamedAnew, true)) m_filesNamedAnew.push_back(file);
 }
 
-bool BlobHistory::hasFiles() const {
+bool BlobHistory::isEmpty() const {
   const std::lock_guard lock(m_mutex);
-  return !m_files.empty();
+  return m_parts.empty() && m_files.empty();
 }
 
 void BlobHistory::fileStored(const std::wstring& file, const std::wstring& path) {

@@ -24,7 +24,7 @@ public:
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
 
   void fileNamed(const std::wstring& file);  // an image was set to it
-  bool hasFiles() const;
+  bool isEmpty() const;
   void fileStored(const std::wstring& file, const std::wstring& path);
   // The path of the part with the bytes that the file had at the last save. Empty: only the file has them.
   std::wstring partOfFile(const std::wstring& file) const;

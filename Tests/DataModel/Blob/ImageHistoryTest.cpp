@@ -93,7 +93,9 @@ private:
     if (m_pDocument->assets() == 1) return;
     TransactionMgr* const history = m_pDocument->transactionMgr();
     history->start(L"Delete");
-    m_pDocument->asset(L"B")->markForDelete(status);
+    Asset* const asset = m_pDocument->asset(L"B");
+    if (pick(2) == 0 && image(asset, "a")) setImage(asset, "a", L"");
+    asset->markForDelete(status);
     history->commit();
     Images images = model();
     std::erase_if(images, [](const auto& image) { return image.first.starts_with("B/"); });
