@@ -16,6 +16,7 @@
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -77,6 +78,15 @@ public:
     const bool isGone = asset && (asset->undone() || asset->isMarkedForDelete());  // no undo reaches the copy
     return !saveContext || !(isGone || saveContext->dropXAssetRefsOutsideSave()) ||
            saveContext->bothAssetsSaved(source, asset);
+  }
+  // A document into which the asset is copied may have lost the target itself.
+  bool validateEntity(const XSegEntityRef& pending, const VisitorContext& context) const override {
+    const SaveContext* const saveContext = context.segment()->asset()->impl()->saveContext();
+    if (!saveContext || !pending.isInterDocument()) return true;
+    const std::shared_ptr<LinkInfo> link = pending.linkInfo();
+    return !saveContext->dropXAssetRefsOutsideSave() &&
+           !(link && saveContext->isCopyingAssetToDocument() &&
+             LinkUtility::isSameFile(LinkMgrImpl::originalOf(*link), saveContext->path()));
   }
 };
 
@@ -231,6 +241,8 @@ bool RefMetaPersister::validateEntity(const Segment& target, uint64 id, const Vi
   QV_CHECK(id < target.getHighestId());
   return false;
 }
+
+bool RefMetaPersister::validateEntity(const XSegEntityRef&, const VisitorContext&) const { return true; }
 
 void RefMetaPersister::validateCrossAsset(const Segment& target, const VisitorContext& context) const {
   const Asset* const source = context.segment()->asset();

@@ -54,6 +54,7 @@ public:
 
   // For targets in other segments. False: what is written won't have the target, so the reference becomes null.
   virtual bool validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const;
+  virtual bool validateEntity(const XSegEntityRef& pending, const VisitorContext& context) const;
   // Throws when the segment's asset has not declared that it references the target's.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
   static std::wstring undeclaredText(const Asset& source, const Asset& target);  // what it says then

@@ -98,8 +98,10 @@ bool isLost(const Segment& segment, bool strong, const VisitorContext& context) 
 
 // For targets outside the own segment. False: the reference is written as null.
 bool isWritten(const Target& target, bool strong, const VisitorContext& context) {
-  return target.pending || (target.segment && !isLost(*target.segment, strong, context) &&
-                            RefMetaPersister::of(context).validateEntity(*target.segment, target.id, context));
+  const RefMetaPersister& persister = RefMetaPersister::of(context);
+  return target.pending ? persister.validateEntity(*target.pending, context)
+                        : target.segment && !isLost(*target.segment, strong, context) &&
+                              persister.validateEntity(*target.segment, target.id, context);
 }
 
 // Both forms answer false when the reference was written as null although it has a target.

@@ -116,7 +116,7 @@ void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& 
       std::max(LinkMgmtType::ELinkType(stored.linkType), link ? link->linkType() : LinkMgmtType::ELinkType());
   LinkMgrImpl* const links = link ? LinkMgr::get(m_pTarget)->impl() : nullptr;
   if (!reference.target) {
-    if (!link) return;
+    if (!link || LinkMgrImpl::leadsTo(*link, m_pTarget)) return;  // The target has lost that asset itself.
     const std::wstring name = links->copyLink(*link, /*addUse*/ true)->name();
     copy->impl()->addAssetRef(nullptr, name, stored.targetAsset, stored.targetRevision, stored.useCount, linkType,
                               stored.physicalChange);

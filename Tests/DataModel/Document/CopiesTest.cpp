@@ -644,6 +644,33 @@ TEST_F(CopiesTest, AReferenceToWhatIsGoneStopsNoCopy) {
   save(target);
 }
 
+// Neither the part that has lost the asset nor a copy without references has anything to wait for.
+TEST_F(CopiesTest, AReferenceToWhatItsPartHasLostIsNotCopiedInto) {
+  const ReferenceSpecificVersionSwitch copies(false);
+  Document* const part = createSaved("part.design");
+  part->addLock(L"window");
+  Document* user = createSaved("user.design");
+  connect(user->asset(0u), part->asset(1u));
+  save(user);
+  user->close();
+  part->asset(1u)->markForDelete(m_status);
+  part->markDirty(/*newVersion*/ true);
+  save(part);
+  user = DocumentMgr::get()->open(path("user.design"), m_status);
+  user->asset(0u)->fullyInitializeIfNeeded(m_status);
+  for (Document* const target : {part, createSaved("other.design")}) {
+    Status status;
+    const std::vector<Asset*> copies = DocumentMgr::get()->copyAssetsToDocument(
+        {user->asset(0u)}, target, status, /*includeHidden*/ false, /*dropXAssetRefsOutsideSave*/ target != part,
+        /*copyBackReferenceLinks*/ false, nullptr);
+    EXPECT_OK(status);
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0]->refdAssets(), 0u);
+    save(target);
+  }
+  part->releaseLock(L"window");
+}
+
 TEST_F(CopiesTest, AnAssemblyThatOpensKeepsNothingOfAPartThatIsUndoneThere) {
   const ReferenceSpecificVersionSwitch copies(false);
   Document* const part = createSaved("part.design");
