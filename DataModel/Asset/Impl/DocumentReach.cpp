@@ -5,9 +5,11 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Refs/XAssetRef.h"
 
 #include <unordered_set>
 
@@ -22,6 +24,13 @@ std::unordered_set<const Document*> documentsOfSameFile(const Document* document
         LinkUtility::isSameFile(LinkUtility::originalPathOf(other), LinkUtility::originalPathOf(document)))
       same.insert(other);
   return same;
+}
+
+// Also when the open document lacks the asset: the reference stays, and with it the link.
+const Document* targetOf(const XAssetRef& ref) {
+  if (ref.target()) return ref.target()->document();
+  const std::shared_ptr<LinkInfo> link = ref.link();
+  return link ? link->toDocument() : nullptr;
 }
 
 const Document* factoryDocumentOf(const Document* member) {
@@ -39,7 +48,7 @@ bool DocumentReach::reaches(const Document* from, const Document* to) {
   if (to->documentOpening()) return false;  // Its open has found the cycles already.
   const std::unordered_set<const Document*> wanted = documentsOfSameFile(to);
   if (wanted.size() == 1 && from != to) {
-    auto referrers = AssetDependencyMgr::get().reffingDocuments(to, /*all*/ false);
+    auto referrers = LinkIndex::documentsLinkingTo(to, /*lineageUrn*/ {});
     referrers.erase(to);
     if (referrers.empty()) return false;
   }
@@ -48,7 +57,7 @@ bool DocumentReach::reaches(const Document* from, const Document* to) {
   const auto follow = [&](const auto& assets) {
     for (const Asset* const asset : assets)
       for (unsigned i = 0; i < asset->refdAssets(); ++i)
-        if (const Asset* const target = asset->refdAsset(i)) toVisit.push_back(target->document());
+        if (const Document* const target = targetOf(*asset->xAssetRef(i))) toVisit.push_back(target);
   };
   while (!toVisit.empty()) {
     const Document* const next = toVisit.back();

@@ -658,6 +658,8 @@ TEST_F(CopiesTest, AReferenceToWhatItsPartHasLostIsNotCopiedInto) {
   save(part);
   user = DocumentMgr::get()->open(path("user.design"), m_status);
   user->asset(0u)->fullyInitializeIfNeeded(m_status);
+  EXPECT_FALSE(part->asset(0u)->addAssetRef(user->asset(0u), LinkMgmtType::ELinkType::eRequired,
+                                            LinkMgmtType::EPathType::eRelative));  // The files would form a circle.
   for (Document* const target : {part, createSaved("other.design")}) {
     Status status;
     const std::vector<Asset*> copies = DocumentMgr::get()->copyAssetsToDocument(
