@@ -109,7 +109,12 @@ std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMg
 
 // What the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
-  if (!path.starts_with(L'/')) return {};  // It is a relative one already, and doesn't lead from the current folder.
+  boost::filesystem::path full, relative;
+  if (!path.starts_with(L'/')) {  // The base may have moved into a folder that the path leads through.
+    const bool isFound = path.starts_with(L"../") && PathInfo::getFullPathTo(base, path, full) &&
+                         PathInfo::getRelativePathTo(base, full, relative);
+    return isFound ? relative.generic_wstring() : std::wstring();
+  }
   const std::wstring_view folderOfBase(base.data(), base.rfind(L'/') + 1);
   if (path.starts_with(folderOfBase) && isPlainName(std::wstring_view(path).substr(folderOfBase.size())))
     return path.substr(folderOfBase.size());
@@ -121,7 +126,6 @@ std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstr
     target = folder + path.substr(end + 1);
     break;
   }
-  boost::filesystem::path relative;
   return PathInfo::getRelativePathTo(base, target, relative) ? relative.generic_wstring() : std::wstring();
 }
 

@@ -46,7 +46,8 @@ public:
   static std::wstring absolutePath(const std::wstring& path);   // From the current folder, without "." and "..".
   static std::wstring realPath(const std::wstring& path);       // The same without symbolic links.
   // The way to the path from the folder of the base, which is a real path. It goes up through real folders only, so it
-  // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way.
+  // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way. A
+  // path that is relative leads from there already: this answers a shorter one, or nothing.
   static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
   static std::wstring fileName(const std::wstring& path);  // What follows the last "/" or "\".
   static bool fileExists(const std::wstring& path);  // A file that a killed save has moved aside is put back first.

@@ -115,6 +115,17 @@ TEST_P(AssemblyTest, aCopiedProjectKeepsToItsOwnFolder) {
   EXPECT_EQ(tree(open("new/top")), "top(left(screw) right(screw))");
 }
 
+TEST_P(AssemblyTest, anAssemblyThatHasMovedToItsPartMovesOnWithIt) {
+  make("parts/bolt");
+  make("tops/top", {"parts/bolt"});
+  std::filesystem::rename(file("tops/top"), file("parts/top"));
+  Document* const top = open("parts/top");
+  save(top);
+  top->close();
+  std::filesystem::rename(folder() / "parts", folder() / "new");
+  EXPECT_EQ(tree(open("new/top")), "top(bolt)");
+}
+
 // "proj" uses a library that is mounted into it, and has another name itself.
 TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   for (const char* const name : {"data/deep/proj", "shared"}) std::filesystem::create_directories(folder() / name);
