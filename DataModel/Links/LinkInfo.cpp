@@ -190,6 +190,17 @@ void LinkInfo::storePath(const std::wstring& original) {
   write(m_toPath, relative.empty() ? original : relative);
 }
 
+void LinkInfo::leadTo(const std::wstring& original) {
+  write(m_toPath, original);
+  if (m_pathType == EPathType::eNoPath && original.starts_with(L'/')) {
+    // A file that is about to be written beside the base will be found.
+    const bool isBeside = LinkUtility::relativePath(fromPath(), original) == LinkUtility::fileName(original);
+    if (!isBeside && !LinkUtility::isSameFile(LocalPathLinkResolver::findOriginal(*this, m_pathType), original))
+      m_pathType = EPathType::eRelative;
+  }
+  storePath(original);
+}
+
 void LinkInfo::rebase(const std::wstring& base) {
   const bool isName = m_pathType == EPathType::eNoPath;
   const std::wstring original = isName ? LocalPathLinkResolver::findOriginal(*this, m_pathType) : fullToPath();

@@ -175,6 +175,7 @@ private:
   std::shared_ptr<LinkInfo> getSharedPtrToSelf();
   void toDocument(const Document*);
   void storePath(const std::wstring& original);  // Relative to the base when the link is relative and there is a way.
+  void leadTo(const std::wstring& original);     // The same, and a link by name that wouldn't find it becomes relative.
   void rebase(const std::wstring& base);         // The link goes on leading to the same file.
   void takeVersionNumber(const std::wstring& versionUrn);
   void passGate() const;

@@ -63,7 +63,7 @@ public:
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
   bool holds(const LinkPtr&) const;                 // Whether it is one of the persistent links.
-  static std::wstring originalOf(const LinkInfo&);  // The full path of the file that the link names.
+  static std::wstring originalOf(const LinkInfo&);  // Empty when it has only a name, which finds no file.
   // Cloud designs lie elsewhere on each machine, so a link stores the original of the file that was found for it. False
   // when that file belongs to no design.
   static bool storeDesignAt(LinkInfo&, const std::wstring& path);

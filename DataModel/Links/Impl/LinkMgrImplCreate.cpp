@@ -23,9 +23,9 @@
 
 namespace Qv {
 std::wstring LinkMgrImpl::originalOf(const LinkInfo& link) {
-  if (link.pathType() != LinkMgmtType::EPathType::eNoPath) return link.fullToPath();
-  const std::wstring found = LocalPathLinkResolver::findOriginal(link, link.pathType());
-  return found.empty() ? link.toPath() : found;
+  return link.pathType() == LinkMgmtType::EPathType::eNoPath
+             ? LocalPathLinkResolver::findOriginal(link, link.pathType())
+             : link.fullToPath();
 }
 
 void LinkMgrImpl::setUnresolved(LinkInfo& link) {
@@ -95,7 +95,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
     if (persistent && !trial && !target->openedForReference()) return nullptr;
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, original, LinkUtility::filePathOf(target), type, pathType,
                                       persistent, "");
-    link->storePath(original);
+    link->leadTo(original);
     if (trial) link->isLatestVersion(trial->m_bLatestVersion);
   }
   link->toDocument(target);
@@ -124,6 +124,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::addOrReuse(const LinkPtr& wanted, const Docume
       link->pathType(wanted->pathType());
       link->designFilePath(wanted->toPath());
     }
+    if (link->pathType() == EPathType::eNoPath) link->leadTo(originalOf(*wanted));
   }
   if (takesTime) link->updateLinkToLatestVersion();
   return link;
@@ -230,7 +231,10 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
   RedirectionsStreamLinkResolver::end(*link);
   const bool keepsTarget = link->toDocument() && leadToSameFile(*link, *trial);
   link->pathType(std::max(link->pathType(), pathType));
-  link->storePath(stored);
+  if (pathType == EPathType::eNoPath)
+    link->storePath(stored);
+  else
+    link->leadTo(stored);
   if (!keepsTarget) link->resolvedToPath(trial->resolvedToPath());
   link->linkType(type);
   return link;

@@ -108,7 +108,7 @@ void LinkUpdater::pathChanged(const Document* document) {
   const std::wstring path = LinkUtility::filePathOf(document), original = LinkUtility::originalPathOf(document);
   if (path.empty()) return;
   LinkIndex::forEachLinkTo(document, [&](LinkInfo& link) {
-    if (!LinkUtility::isReferencedFilePath(original)) link.storePath(original);
+    if (!LinkUtility::isReferencedFilePath(original)) link.leadTo(original);
     link.write(link.m_resolvedToPath, path);
   });
 }

@@ -685,6 +685,28 @@ TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
   EXPECT_EQ(openFiles(), files("parts/*bolt elsewhere/top"));
 }
 
+// A name is looked for beside the assembly only.
+TEST_P(AssemblyTest, aLinkByNameToAFileElsewhereGetsAPath) {
+  make("bolt");
+  make("nut");
+  make("top", {"bolt"}, ELinkType::eAssociative, EPathType::eNoPath);
+  std::filesystem::create_directories(folder() / "new");
+  std::filesystem::rename(file("top"), file("new/top"));
+  Document* top = open("new/top");
+  EXPECT_EQ(tree(top), "top(?)");
+  use(top, "new/../bolt");
+  std::filesystem::copy_file(file("nut"), file("new/nut"));
+  Document* const nut = open("new/nut");
+  ASSERT_TRUE(top->asset(0u)->addAssetRef(nut->asset(0u), ELinkType::eRequired, EPathType::eNoPath));
+  Status status;
+  nut->saveAs(path("screw"), status);
+  save(top);
+  top->close();
+  top = open("new/top");
+  EXPECT_EQ(tree(top), "top(? bolt)");
+  EXPECT_EQ(openFiles(), files("*bolt *screw new/top"));
+}
+
 TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
   make("bolt");
   make("nut");
