@@ -132,8 +132,15 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
   if (!removeAll && link->m_useCount > 0) --link->m_useCount;
   if (!removeAll && link->m_useCount > 0) return true;
   links.erase(found);
+  if (&links == &m_links) m_removedLinks[name] = link;
   if (LinkUtility::isIndirectLink(link)) indirectLinksChanged();
   return true;
+}
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::removedLink(const std::wstring& name) const {
+  const std::shared_lock lock(m_lock);
+  const auto found = m_removedLinks.find(name);
+  return found == m_removedLinks.end() || m_links.contains(name) ? nullptr : found->second.lock();
 }
 
 bool LinkMgrImpl::holds(const LinkPtr& link) const { return link && find(m_links, link->name()) == link; }
@@ -315,9 +322,6 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
     const auto [holder, isNew] = m_links.emplace(newName, link);
     if (!isNew) holder->second->m_useCount += link->m_useCount;
     indirectLinksChanged();
-    // References that an undo has brought back may still have the link that was removed with them.
-    for (const auto& [key, former] : m_linksInHistory)
-      if (former->name() == name) former->write(former->m_name, newName);
   }
   if (m_pDocument)
     for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) renameLinkInAsset(asset, name, newName);

@@ -128,6 +128,7 @@ private:
   bool isTargetOf(LinkInfo&, const Document*) const;
   LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
   bool remove(Links&, const std::wstring& name, bool removeAll);
+  LinkPtr removedLink(const std::wstring& name) const;
   void rename(const LinkPtr&, const std::wstring& newName);
   std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // No value while that cannot be told.
   std::optional<std::set<std::wstring>> namesInUse() const;           // The same with those that records name.
@@ -155,6 +156,8 @@ private:
   Links m_links;
   Links m_transientLinks;
   Links m_linksInHistory;
+  // By name. References that an undo has brought back still have such a link, so that comes back for them, too.
+  std::map<std::wstring, std::weak_ptr<LinkInfo>> m_removedLinks;
   mutable struct { std::wstring path, file; } m_source;  // What sourceDocPath() has looked up last.
 };
 }

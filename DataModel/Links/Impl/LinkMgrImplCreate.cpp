@@ -189,7 +189,10 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createUnresolvedLink(const std::wstring& name,
   const std::wstring stored = pathToStore(path, pathType);
   const auto link = std::make_shared<LinkInfo>(m_pLinkMgr, name, stored, path, type, pathType, /*persistent*/ true, "");
   link->storePath(stored);
-  return insertOrUse(link, addUse);
+  const LinkPtr former = removedLink(name);
+  if (!former || !leadToSameFile(*former, *link)) return insertOrUse(link, addUse);
+  former->rebase(sourceDocPath());
+  return insertOrUse(former, addUse);
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::copyLink(const LinkInfo& source, bool addUse) {

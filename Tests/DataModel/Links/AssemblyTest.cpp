@@ -1264,7 +1264,8 @@ TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
   const std::shared_ptr<LinkInfo> link = root(top, "bolt")->child().xSegRef()->linkInfo();
   AssetUtil::addAssetRef(asset, link->fullToPath(), link->name(), guid, {}, L"", 1, link->linkType(), link->pathType(),
                          ELinkStatus::eUnresolved, {});
-  LinkMgr::get(top)->updateLinkName(onlyLink(top), L"again");
+  EXPECT_EQ(onlyLink(top), link);
+  LinkMgr::get(top)->updateLinkName(link, L"again");
   save(top);
   top->close();
   std::filesystem::rename(file("away"), file("bolt"));
