@@ -445,16 +445,18 @@ static bool isGone(const Asset& asset, const VisitorContext& context) {
 
 void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context) {
   const Document* const document = isOwnDocument ? context.segment()->document() : findDocument(place, context);
-  const Asset* const asset = document ? findAssetByGuid(document, fromString(place.assetGuid)) : nullptr;
+  const boost::uuids::uuid guid = fromString(place.assetGuid);
+  Asset* asset = document ? findAssetByGuid(document, guid) : nullptr;
+  const XAssetRef* const ref = place.link && place.link->isPersistent()
+                                   ? context.segment()->asset()->impl()->refByLink(*place.link, guid, asset)
+                                   : nullptr;
+  if (ref && ref->target()) asset = ref->target();  // The link may have been led to another file since.
   if (!asset || isGone(*asset, context)) {
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
     return;
   }
   // The document was not open when the state was recorded, and nothing of the own asset keeps it so until a look does.
-  if (place.link && place.link->isPersistent() && context.isUndoRedoOrAbort()) {
-    const XAssetRef* const ref = context.segment()->asset()->xAssetRef(asset->guid(), place.link->name());
-    if (ref && !ref->target()) return;
-  }
+  if (ref && !ref->target() && context.isUndoRedoOrAbort()) return;
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};
 }

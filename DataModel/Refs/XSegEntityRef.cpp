@@ -137,14 +137,18 @@ Entity* XSegEntityRef::resolve() {
   return m_pTarget;
 }
 
+// The source's own record for the link, which leads to the asset.
+static XAssetRef* recordOf(const XSegEntityRef& ref, const Asset* linked) {
+  const Asset* const source =
+      ref.linkInfo() && SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
+  return source ? source->impl()->refByLink(*ref.linkInfo(), linked->guid(), linked) : nullptr;
+}
+
 // Another one may have opened the target's document. The source's record then has to keep it open, too.
 static bool keepsOpen(const XSegEntityRef& ref, const Segment& target) {
-  if (!ref.linkInfo() || !SegmentImpl::isLiveSegment(ref.sourceSegment()) || AutoSaveGate::isBackupThread())
-    return true;
-  const Asset* const source = ref.sourceSegment()->asset();
-  if (source && source->xAssetRef(target.asset())) return true;  // nearly always
-  XAssetRef* const record = source ? source->impl()->xAssetRef(&ref, target.asset()->guid()) : nullptr;
-  return !record || record->target() || source->impl()->bindAssetRef(record, target.asset());
+  if (AutoSaveGate::isBackupThread()) return true;
+  XAssetRef* const record = recordOf(ref, target.asset());
+  return !record || record->target() || record->source()->impl()->bindAssetRef(record, target.asset());
 }
 
 Entity* XSegEntityRef::resolveToOwn() {
@@ -270,6 +274,10 @@ Document* openTargetOfLink(const std::shared_ptr<LinkInfo>& link, const Document
 Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   const std::shared_ptr<LinkInfo> link = ref.linkInfo();
   Asset* const source = SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
+  if (const XAssetRef* const known =
+          source ? source->impl()->xAssetRef(&ref, fromString(ref.targetAssetGuid())) : nullptr;
+      known && known->target())
+    return known->target();
   Document* const referencing = source ? source->document() : nullptr;
   const std::uint64_t registrations = DocumentMgr::get()->impl()->registrations();
   const bool wasUnresolved = link->status() == LinkMgmtType::ELinkStatus::eUnresolved;
@@ -337,10 +345,13 @@ Segment* XSegEntityRef::targetSegment(bool find) {
     document = findReferenced(*m_pSourceSegment, m_targetDocUuid, m_targetDocUrn);
   if (!document) return nullptr;
   QV_CHECK(!m_targetAssetGuid.empty());
-  const Asset* const asset = document->findInAllAsset(fromString(m_targetAssetGuid));
+  const Asset* asset = document->findInAllAsset(fromString(m_targetAssetGuid));
+  const XAssetRef* const record = asset ? recordOf(*this, asset) : nullptr;
+  if (record && record->target()) asset = record->target();  // The link may have been led to another file since.
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!segment || isAwaitedIn(*segment)) return nullptr;
-  if (!AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
+  const bool isKeptOpen = !record || record->target();
+  if (isKeptOpen && !AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;
 }
 

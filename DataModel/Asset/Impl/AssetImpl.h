@@ -194,6 +194,9 @@ public:
   XAssetRef* xAssetRef(const Asset* target) const;
   XAssetRef* xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const;
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
+  // The reference that was made with the link. `linked` is where that leads now, nearly always to the reference's
+  // target: then this is a look-up.
+  XAssetRef* refByLink(const LinkInfo&, const boost::uuids::uuid& targetAsset, const Asset* linked) const;
   Asset* refdAsset(unsigned index) const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;

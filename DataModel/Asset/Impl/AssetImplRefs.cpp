@@ -245,6 +245,13 @@ XAssetRef* AssetImpl::xAssetRef(const boost::uuids::uuid& targetAsset, const std
   return nullptr;
 }
 
+XAssetRef* AssetImpl::refByLink(const LinkInfo& link, const boost::uuids::uuid& targetAsset,
+                                const Asset* linked) const {
+  const std::wstring name = link.name();
+  XAssetRef* const ref = linked ? xAssetRef(linked) : nullptr;
+  return ref && ref->linkName() == name ? ref : xAssetRef(targetAsset, name);
+}
+
 Asset* AssetImpl::refdAsset(unsigned index) const {
   const XAssetRef* const ref = xAssetRef(index);
   return ref ? ref->target() : nullptr;

@@ -1226,6 +1226,28 @@ TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
   }
 }
 
+TEST_P(AssemblyTest, aLinkThatWasLedElsewhereLeavesItsOpenPartUntilTheNextOpen) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  rename("screw", L"screw");
+  Status status;
+  const auto openUnread = [&](const char* name) { return DocumentMgr::get()->open(path(name), status); };
+  for (const ELinkType type : {ELinkType::eRequired, ELinkType::eDerived}) {
+    make("top", {"bolt"}, type);
+    const DocumentLocker windows(L"test", {openUnread("bolt"), open("screw")});
+    Document* const top = openUnread("top");
+    const bool isDerived = type == ELinkType::eDerived;
+    if (isDerived) root(top, "bolt")->child().isNull();
+    EXPECT_TRUE(LinkMgr::get(top)->updateLink(L"bolt", path("screw"), type, EPathType::eRelative));
+    root(top);
+    EXPECT_EQ(tree(top), isDerived ? "top(?)" : "top(bolt)");
+    save(top);
+    top->close();
+    EXPECT_EQ(tree(open("top")), isDerived && GetParam().copies ? "top(?)" : "top(screw)");
+    open("top")->close();
+  }
+}
+
 TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
