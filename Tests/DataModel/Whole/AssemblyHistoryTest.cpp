@@ -8,6 +8,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Migration/Samples/StudentM.h"
 #include "DataModel/Migration/UnitTests/MigrationDebugHelper.h"
+#include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -155,6 +156,7 @@ private:
   Open& modelOpen(const std::wstring& path, const File&, bool forReference);
   void findDocuments(Open&, Document*);
   Open& open(const std::wstring& path, const File&);
+  void openSideBySide(const std::vector<boost::filesystem::path>&);
   void close(Open&);
   void closeAll();
   void forgetUnused();
@@ -486,6 +488,13 @@ Open& AssemblyHistoryTest::open(const std::wstring& path, const File& file) {
   return open;
 }
 
+void AssemblyHistoryTest::openSideBySide(const std::vector<boost::filesystem::path>& paths) {
+  Status status;
+  DocumentOpener(paths, paths, /*forReference*/ false)
+      .open(status, static_cast<DocumentOpener::EOpenOption>(next(8)), /*checkStatus*/ true);
+  if (status.isError()) throw std::runtime_error(ToHString(status.toString()));
+}
+
 void AssemblyHistoryTest::close(Open& open) {
   log("close", &open);
   open.hasWindow = false;
@@ -741,6 +750,11 @@ void AssemblyHistoryTest::step() {
     if (open.hasWindow) windows.push_back(&open);
   if (next(2 + 3 * windows.size()) < 2) {
     const auto& [path, file] = any(m_files);
+    if (next(3) == 0) {
+      const auto& [otherPath, otherFile] = any(m_files);
+      openSideBySide({path, otherPath});
+      open(otherPath, otherFile);
+    }
     open(path, file);
     return;
   }
