@@ -39,7 +39,7 @@ void changeEdge(Edges& edges, const Node* from, const Node* to, int by) {
 }
 
 std::vector<const Asset*> allAssetsOf(const Document* document) {
-  const std::vector<Asset*> assets = document->impl()->collectAllAssets();
+  const auto assets = document->impl()->ask([](const DocumentImpl& one) { return one.collectAllAssets(); });
   return {assets.begin(), assets.end()};
 }
 

@@ -26,11 +26,26 @@ std::unordered_set<const Document*> documentsOfSameFile(const Document* document
   return same;
 }
 
-// Also when the open document lacks the asset: the reference stays, and with it the link.
-const Document* targetOf(const XAssetRef& ref) {
-  if (ref.target()) return ref.target()->document();
-  const std::shared_ptr<LinkInfo> link = ref.link();
-  return link ? link->toDocument() : nullptr;
+// The open document may lack the asset. Then the reference stays, and with it the link.
+bool waitsForAssetOf(const Document* source, const Document* target) {
+  std::vector<Asset*> assets = source->impl()->collectAllAssets();
+  const std::set<Asset*>& detached = source->impl()->detachedAssets();
+  assets.insert(assets.end(), detached.begin(), detached.end());
+  for (const Asset* const asset : assets)
+    for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+      const XAssetRef* const ref = asset->xAssetRef(i);
+      const std::shared_ptr<LinkInfo> link = ref->target() ? nullptr : ref->link();
+      if (link && link->toDocument() == target) return true;
+    }
+  return false;
+}
+
+// Any thread may ask for those that have found their assets, while their references are changed.
+AssetDependencyMgr::Documents referrersOf(const Document* document) {
+  AssetDependencyMgr::Documents referrers = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
+  for (const Document* const source : LinkIndex::documentsLinkingTo(document, /*lineageUrn*/ {}))
+    if (!referrers.contains(source) && waitsForAssetOf(source, document)) referrers.insert(source);
+  return referrers;
 }
 
 const Document* factoryDocumentOf(const Document* member) {
@@ -44,31 +59,21 @@ const Document* factoryDocumentOf(const Document* member) {
 }
 }
 
+// Upwards, since fewer documents lie above an assembly than below a part.
 bool DocumentReach::reaches(const Document* from, const Document* to) {
   if (to->documentOpening()) return false;  // Its open has found the cycles already.
-  const std::unordered_set<const Document*> wanted = documentsOfSameFile(to);
-  if (wanted.size() == 1 && from != to) {
-    auto referrers = LinkIndex::documentsLinkingTo(to, /*lineageUrn*/ {});
-    referrers.erase(to);
-    if (referrers.empty()) return false;
-  }
   std::unordered_set<const Document*> visited;
-  std::vector<const Document*> toVisit{from};
-  const auto follow = [&](const auto& assets) {
-    for (const Asset* const asset : assets)
-      for (unsigned i = 0; i < asset->refdAssets(); ++i)
-        if (const Document* const target = targetOf(*asset->xAssetRef(i))) toVisit.push_back(target);
-  };
+  std::vector<const Document*> toVisit{to};
   while (!toVisit.empty()) {
     const Document* const next = toVisit.back();
     toVisit.pop_back();
     if (visited.contains(next)) continue;
     // The document in which a copy's original is edited may have references that no file has yet.
     for (const Document* const document : documentsOfSameFile(next)) {
-      if (wanted.contains(document)) return true;
+      if (document == from) return true;
       if (!visited.insert(document).second) continue;
-      follow(document->impl()->collectAllAssets());
-      follow(document->impl()->detachedAssets());
+      const AssetDependencyMgr::Documents referrers = referrersOf(document);
+      toVisit.insert(toVisit.end(), referrers.begin(), referrers.end());
     }
   }
   return false;

@@ -432,6 +432,8 @@ private:
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
   void closeIfHeldBack();
+  std::vector<const Document*> heldDocuments() const;
+  bool forgetHeld(const Document*);  // True: its lock is the caller's now.
   void startClosingOperation();
   void endOperation(bool failed);
   void fireClosed() const;
@@ -529,7 +531,6 @@ private:
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
   std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // owned
   std::shared_ptr<const Redirections> m_pRedirections;
-  std::set<unsigned> m_heldDocuments;  // by session-wide id
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
 
   std::atomic<bool> m_bCloud = false;
@@ -539,8 +540,9 @@ private:
   std::map<std::string, std::string> m_customFlags;
   std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
 
-  mutable LockWord m_lockWord;  // guards what follows
-  unsigned m_nActiveUses = 0;   // a close waits for them
+  mutable LockWord m_lockWord;         // guards what follows
+  unsigned m_nActiveUses = 0;          // a close waits for them
+  std::set<unsigned> m_heldDocuments;  // by session-wide id
   std::wstring m_lineageUrl;
   std::wstring m_lineageId;
   std::wstring m_url;

@@ -88,7 +88,20 @@ DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) { docume
 DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
 
 void DocumentImpl::holdOpen(Document* document) {
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   if (m_heldDocuments.insert(document->sessionWideID()).second) document->impl()->addLock();
+}
+
+std::vector<const Document*> DocumentImpl::heldDocuments() const {
+  std::vector<const Document*> documents;
+  for (const unsigned id : ask([](const DocumentImpl& one) { return one.m_heldDocuments; }))
+    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(id)) documents.push_back(document);
+  return documents;
+}
+
+bool DocumentImpl::forgetHeld(const Document* document) {
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
+  return m_heldDocuments.erase(document->sessionWideID()) != 0;
 }
 
 // Follows references and holds down from this document, and ends each hold on one that leads to the user.
@@ -106,13 +119,11 @@ void DocumentImpl::endHoldsOn(const Document* user) {
     toVisit.pop_back();
     for (const Document* const holder : below) {
       if (!holders.insert(holder).second) continue;
-      std::erase_if(holder->impl()->m_heldDocuments, [&](unsigned id) {
-        const Document* const held = DocumentMgr::get()->documentBySessionWideId(id);
-        if (!held) return false;
-        const bool isEnding = leadingToUser.contains(held);
-        (isEnding ? released : toVisit).push_back(held);
-        return isEnding;
-      });
+      for (const Document* const held : holder->impl()->heldDocuments())
+        if (!leadingToUser.contains(held))
+          toVisit.push_back(held);
+        else if (holder->impl()->forgetHeld(held))
+          released.push_back(held);
     }
   }
   for (const Document* const held : released) held->impl()->releaseLock(/*closing*/ false);
@@ -221,9 +232,8 @@ bool DocumentImpl::finalClose() {
   TextCommandsContext::get().unregisterPointer(m_nSessionWideID);
   stopTransacting();
   const bool closed = closeAssets();
-  for (const unsigned id : std::exchange(m_heldDocuments, {}))
-    if (const Document* const held = DocumentMgr::get()->documentBySessionWideId(id))
-      held->impl()->releaseLock(/*closing*/ true);
+  for (const Document* const held : heldDocuments())
+    if (forgetHeld(held)) held->impl()->releaseLock(/*closing*/ true);
   if (!closed) {
     leaked();
     return false;

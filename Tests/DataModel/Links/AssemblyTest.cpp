@@ -627,25 +627,38 @@ TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
   top->releaseLock(L"window");
 }
 
-// Each has a lock on it as long as it has a component or may get that back.
+// Each has a lock on it as long as it has a component or may get that back. The UI thread changes the part meanwhile.
 TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
   const std::array names{"a", "b", "c", "d"};
-  make("part");
-  Document* const part = open("part");
+  const auto insert = [](const Document* document, const std::string& name, const StrongRef<Node>& body) {
+    Segment* const design = document->asset(0u)->segment(SegmentType::eDesign);
+    document->transactionMgr()->start(L"Insert");
+    design->addRoot(Component::make(design, body), name);
+    document->transactionMgr()->commit();
+  };
+  for (const char* const name : {"part", "above"}) make(name);
+  Document *const part = open("part"), *const above = open("above");
   part->addLock(L"window");
   std::vector<std::thread> workers;
-  for (const char* const name : names) make(name);
+  for (const char* const name : names) {
+    make(name);
+    insert(above, name, root(open(name)));
+  }
   for (const char* const name : names)
-    workers.emplace_back([top = open(name), body = root(part)] {
+    workers.emplace_back([top = open(name), body = root(part), insert] {
       const TransactionUtil::TxnMgrThreadScope owner(top->transactionMgr());
-      Segment* const design = top->asset(0u)->segment(SegmentType::eDesign);
       for (int round = 0; round < 300; ++round) {
-        top->transactionMgr()->start(L"Insert");
-        design->addRoot(Component::make(design, body), "component");
-        top->transactionMgr()->commit();
+        insert(top, "component", body);
         top->transactionMgr()->undo();
       }
     });
+  for (int screw = 0; screw < 20; ++screw) {
+    make(std::to_string(screw));
+    insert(part, "component", root(open(std::to_string(screw))));
+    part->transactionMgr()->undo();
+    EXPECT_TRUE(Asset::create(part, std::to_wstring(screw), part->asset(0u)->assetType(), nullptr,
+                              part->asset(0u)->assetSubType()));
+  }
   for (std::thread& worker : workers) worker.join();
   EXPECT_EQ(part->lockCount(), 1 + names.size());
   part->releaseLock(L"window");
