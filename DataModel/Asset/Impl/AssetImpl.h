@@ -297,7 +297,7 @@ private:
   const boost::uuids::uuid m_guid;
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned
-  std::unordered_map<const Asset*, XAssetRef*> m_refsByTarget;
+  std::multimap<const Asset*, XAssetRef*> m_refsByTarget;
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
   std::atomic<int> m_nLockCount = 0;                            // This and its state, any thread may ask DocumentMgr.

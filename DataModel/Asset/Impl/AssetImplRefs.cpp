@@ -84,7 +84,7 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
 
 // The record without a target that stands for that very asset.
 XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
-  if (m_refsByTarget.size() == m_refdAssets.size()) return nullptr;
+  if (m_refsByTarget.size() == m_refdAssets.size()) return nullptr;  // All have their targets.
   const Document* const document = target->document();
   for (XAssetRef* const ref : m_refdAssets) {
     if (ref->target() || ref->targetAssetGuid() != target->guid()) continue;
@@ -171,14 +171,9 @@ bool AssetImpl::isTargetStillNeeded() const {
 void AssetImpl::releaseRef(XAssetRef* ref) {
   const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
   m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
-  if (ref->target() && xAssetRef(ref->target()) == ref) {
-    m_refsByTarget.erase(ref->target());
-    const auto isOther = [&](const XAssetRef* one) { return one->target() == ref->target(); };
-    const auto other = m_refsByTarget.size() == m_refdAssets.size()  // Each of the others has a target of its own.
-                           ? m_refdAssets.end()
-                           : std::ranges::find_if(m_refdAssets, isOther);
-    if (other != m_refdAssets.end()) m_refsByTarget.emplace(ref->target(), *other);
-  }
+  const auto [first, last] = m_refsByTarget.equal_range(ref->target());
+  const auto own = std::find_if(first, last, [&](const auto& entry) { return entry.second == ref; });
+  if (own != last) m_refsByTarget.erase(own);
   if (ref->target() && ref->target()->document() != m_pDocument && isTargetStillNeeded())
     m_pDocument->impl()->holdOpen(ref->target()->document());
   delete ref;
