@@ -81,11 +81,7 @@ AssetCopier::Written AssetCopier::describe(WriteToDocumentSaveContext& context, 
   for (std::size_t i = 0; i < manifest.references.size(); ++i) {
     const AssetManifest::Reference& stored = manifest.references[i];
     const auto link = m_linksOfContext.find(stored.linkName);
-    Asset* const target = refs[i]->target();
-    if (!stored.linkName.empty() && link == m_linksOfContext.end() && target)
-      throw Exception(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
-                                 source->name(), target->name(), target->document()->displayName()));
-    written.references.push_back({stored, target, link == m_linksOfContext.end() ? nullptr : link->second});
+    written.references.push_back({stored, refs[i]->target(), link == m_linksOfContext.end() ? nullptr : link->second});
   }
   return written;
 }
