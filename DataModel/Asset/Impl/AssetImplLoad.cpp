@@ -56,7 +56,6 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   std::vector<Asset*> assets{m_pAsset};
   collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
   std::reverse(assets.begin(), assets.end());
-  for (const Asset* const asset : assets) bindOpenTargets(asset);
   std::list<Busy> busyAssets;
   OwnedDocuments owned;  // A worker that takes a document would get those along whose entities begin to observe it.
   for (const Asset* const asset : assets) {
@@ -65,6 +64,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     busyAssets.emplace_back(asset->impl());
     if (const TransactionMgr* const history = asset->document()->transactionMgr()) owned.add(history);
   }
+  for (const Asset* const asset : assets) bindOpenTargets(asset);
   if (!loadWithAddIns(assets, status)) return;
   std::erase_if(assets, [](const Asset* asset) { return !asset->fullyInitialized(); });  // until a use of their own
   for (Asset* const asset : assets) {
