@@ -144,8 +144,9 @@ static XAssetRef* recordOf(const XSegEntityRef& ref, const Asset* linked) {
   return source ? source->impl()->refByLink(*ref.linkInfo(), linked->guid(), linked) : nullptr;
 }
 
-// Another one may have opened the target's document. The source's record then has to keep it open, too.
-static bool keepsOpen(const XSegEntityRef& ref, const Segment& target) {
+// Another one may have opened the target's document. The source's record then has to keep it open, too. False when that
+// would close a cycle.
+static bool keepOpen(const XSegEntityRef& ref, const Segment& target) {
   if (AutoSaveGate::isBackupThread()) return true;
   XAssetRef* const record = recordOf(ref, target.asset());
   return !record || record->target() || record->source()->impl()->bindAssetRef(record, target.asset());
@@ -155,7 +156,7 @@ Entity* XSegEntityRef::resolveToOwn() {
   const Segment* const segment = targetSegment(true);
   const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
   if (document && Occupation::isWithOtherThread(document)) return nullptr;
-  return document && segment->isBulkLoaded() && !keepsOpen(*this, *segment) ? nullptr : resolve();
+  return document && segment->isBulkLoaded() && !keepOpen(*this, *segment) ? nullptr : resolve();
 }
 
 void XSegEntityRef::setResolvedTarget(Entity* target) {

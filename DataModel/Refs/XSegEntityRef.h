@@ -22,7 +22,7 @@ int compareForOrder(const T& a, const T& b) {
 // Owned by one reference. Once the target is found, the description goes and the record is a plain pointer.
 class XSegEntityRef {
 public:
-  XSegEntityRef(Segment* targetSegment, uint64 entityId);  // in the same document
+  XSegEntityRef(Segment* targetSegment, uint64 entityId);  // in a document that is open
   XSegEntityRef(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid, unsigned int segmentId,
                 uint64 entityId, const std::string& metaTypeId);
   XSegEntityRef(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
@@ -30,7 +30,8 @@ public:
 
   // These look only at what is in memory.
   Entity* resolve();
-  Entity* resolveToOwn();  // null also while another thread has the target's document
+  // For an owner, whose asset keeps the target's document open. Null also while another thread has that.
+  Entity* resolveToOwn();
   Segment* targetSegment(bool find);
   // May open the document for reference and load the asset. A deleted entity is no error, but one that only a later
   // version of the document has.

@@ -105,7 +105,7 @@ void LinkMgrImpl::rebase() {
     for (const auto& [name, link] : links) link->rebase(base);
 }
 
-// The two maps
+// The maps
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::find(const Links& links, const std::wstring& name) const {
   const std::shared_lock lock(m_lock);

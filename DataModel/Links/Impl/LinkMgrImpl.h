@@ -1,5 +1,5 @@
 #pragma once
-// The lock guards the two maps and the source's path: resolvers, files, events and waits all stay outside it.
+// The lock guards the maps and the source's path: resolvers, files, events and waits all stay outside it.
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkPersistence.h"
 
