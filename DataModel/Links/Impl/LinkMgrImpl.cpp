@@ -280,10 +280,14 @@ bool LinkMgrImpl::isLinkedDocumentLatest(const Document* target) const {
 }
 
 void LinkMgrImpl::addUsesOf(const AssetManifest& closed) {
+  std::optional<Links> saved;
   for (const AssetManifest::Reference& reference : closed.references) {
     if (reference.linkName.empty()) continue;
     LinkPtr link = find(m_links, reference.linkName);
-    if (!link) link = savedLink(reference.linkName);  // A change that was not saved has taken it away.
+    if (!link) {  // A change that was not saved has taken it away.
+      if (!saved) saved = savedLinks();
+      link = find(*saved, reference.linkName);
+    }
     if (link) copyLink(*link, /*addUse*/ true);
   }
 }

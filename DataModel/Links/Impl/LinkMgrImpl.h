@@ -139,7 +139,7 @@ private:
   LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
   static void setLoadedBase(LinkInfo&, const std::wstring& base, const std::wstring& asOpened);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
-  LinkPtr savedLink(const std::wstring& name) const;  // As the document's package has it.
+  Links savedLinks() const;  // As the document's package has them.
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);
 

@@ -174,16 +174,16 @@ void LinkMgrImpl::addLoaded(const LinkPtr& link, const std::wstring& base, const
   insert(m_links, link);
 }
 
-LinkMgrImpl::LinkPtr LinkMgrImpl::savedLink(const std::wstring& name) const {
+LinkMgrImpl::Links LinkMgrImpl::savedLinks() const {
   const ZipPackage& package = *m_pDocument->impl()->zipPackage();
   const std::unique_ptr<const DocumentManifest> manifest = ClosedFileEditor::manifestIn(package);
-  if (!manifest) return nullptr;
+  Links links;
+  if (!manifest) return links;
   for (const auto& [link, useCount] : manifest->m_links) {
-    if (link->name() != name) continue;
     setLoadedBase(*link, sourceDocPath(), package.openedPath());
-    return link;
+    links.emplace(link->name(), link);
   }
-  return nullptr;
+  return links;
 }
 
 bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
