@@ -109,6 +109,7 @@ uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring&
     key = reducedKey(item);
   }
   XSegRefItem& found = m_items.emplace(key, item).first->second;
+  if (found.m_linkName != linkName) found = item;  // A renamed link has left the key of its former name to another.
   found.m_bUsed = true;
   if (!found.m_linkName.empty() && found.m_strTargetDocGuid.empty() && found.m_strTargetDocUrn.empty()) {
     found.m_strTargetDocGuid = targetDocGuid;

@@ -1221,6 +1221,20 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
   EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
 }
 
+TEST_P(AssemblyTest, theFormerNameOfALinkCanBeGivenToOneToACopyOfItsFile) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  rename("screw", L"screw");
+  make("top", {"bolt"});
+  Document* const top = open("top");
+  LinkMgr::get(top)->updateLinkName(onlyLink(top), L"first");
+  use(top, "screw");
+  LinkMgr::get(top)->updateLinkName(LinkMgr::get(top)->linkInfo(L"screw"), L"bolt");
+  save(top);
+  top->close();
+  EXPECT_EQ(tree(open("top")), "top(bolt screw)");
+}
+
 TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
