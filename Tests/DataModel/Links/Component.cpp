@@ -29,23 +29,34 @@ void Component::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("linkName", &m_linkName);
 }
 
+// Null while its document is closed.
+Asset* Component::openPart() const {
+  if (m_part) return m_part->asset();
+  auto* const waiting = const_cast<XSegEntityRef*>(m_part.xSegRef());
+  const Segment* const segment = waiting && !waiting->linkInfo() ? waiting->targetSegment(/*find*/ true) : nullptr;
+  return segment ? segment->asset() : nullptr;
+}
+
 void Component::addReference() {
-  XSegEntityRef* const waiting = m_part ? nullptr : const_cast<XSegEntityRef*>(m_part.xSegRef());
-  const std::shared_ptr<LinkInfo> link = waiting ? waiting->linkInfo() : nullptr;
-  const Segment* const segment = m_part ? m_part->segment() : waiting && !link ? waiting->targetSegment(true) : nullptr;
   const XAssetRef* reference = nullptr;
-  if (segment)
-    reference = asset()->addAssetRef(segment->asset(), m_linkName, m_linkType, m_pathType);
-  else if (link)
+  if (Asset* const part = openPart()) {
+    reference = asset()->addAssetRef(part, m_linkName, m_linkType, m_pathType);
+  } else if (const XSegEntityRef* const missing = m_part.xSegRef(); missing && missing->linkInfo()) {
+    const LinkInfo& link = *missing->linkInfo();
     reference =
-        AssetUtil::addAssetRef(asset(), link->fullToPath(), link->name(), fromString(waiting->targetAssetGuid()), {},
-                               L"", 1, link->linkType(), link->pathType(), LinkMgmtType::ELinkStatus::eUnresolved, {});
+        AssetUtil::addAssetRef(asset(), link.fullToPath(), link.name(), fromString(missing->targetAssetGuid()), {}, L"",
+                               1, link.linkType(), link.pathType(), LinkMgmtType::ELinkStatus::eUnresolved, {});
+  }
   m_linkName = reference ? reference->linkName() : std::wstring();
   if (reference) m_partAsset = reference->targetAssetGuid();
 }
 
+// The link may have been renamed, and an undo may bring back an earlier name.
 const XAssetRef* Component::reference() const {
-  return m_linkName.empty() ? nullptr : asset()->xAssetRef(m_partAsset, m_linkName);
+  if (m_linkName.empty()) return nullptr;
+  if (const XAssetRef* const own = asset()->xAssetRef(m_partAsset, m_linkName)) return own;
+  const Asset* const part = openPart();
+  return part ? asset()->xAssetRef(part) : asset()->xAssetRef(m_part.xSegRef(), m_partAsset);
 }
 
 void Component::onPreDeletion(DataChange::ETransact transact) {

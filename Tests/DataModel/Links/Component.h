@@ -34,6 +34,7 @@ private:
   std::wstring onToString() override { return {}; }
   void onPostCreation(DataChange::ETransact) override { addReference(); }
   void onPreDeletion(DataChange::ETransact) override;
+  Asset* openPart() const;
   void addReference();
 
   StrongRef<Entity> m_part;  // null while it is missing

@@ -105,10 +105,12 @@ private:
   void saveCopy(OpenDesign&);
   std::shared_ptr<LinkInfo> anyLink(const OpenDesign&);
   void lead(OpenDesign&);
+  void renameLink(OpenDesign&);
   void note(OpenDesign&);
   void loadPart(OpenDesign&);
   void changeFiles();
   void step();
+  void compareShown(OpenDesign&);
   void compareLinks(OpenDesign&);
   void compare();
 
@@ -330,6 +332,16 @@ void LinkHistoryTest::lead(OpenDesign& open) {
   open.document->markDirty(/*newVersion*/ true);
 }
 
+void LinkHistoryTest::renameLink(OpenDesign& open) {
+  const std::shared_ptr<LinkInfo> link = anyLink(open);
+  if (!link) return;
+  log("rename a link of " + nameOf(open));
+  const std::wstring former = link->name(), name = L"link" + ToIString(newText());
+  LinkMgr::get(open.document)->updateLinkName(link, name);
+  open.linksInMemory[name] = open.linksInMemory.at(former);
+  if (open.waiting.contains(former)) open.waiting.insert(name);
+}
+
 void LinkHistoryTest::note(OpenDesign& open) {
   const std::shared_ptr<LinkInfo> link = anyLink(open);
   if (!link || !open.document->isBinary()) return;  // XML stores no attributes.
@@ -445,24 +457,29 @@ void LinkHistoryTest::compareLinks(OpenDesign& open) {
   std::erase_if(open.linksInMemory, [&](const auto& one) { return one.second.target && !links.contains(one.first); });
 }
 
+// A look at a component can have its reference keep the part open.
+void LinkHistoryTest::compareShown(OpenDesign& open) {
+  if (!open.document->asset(0u)->fullyInitialized()) return;
+  EXPECT_EQ(ToHString(root(open.document)->name()), open.shown.text);
+  EXPECT_EQ(design(open)->entities(), 1 + open.shown.components.size());
+  for (auto& [name, item] : open.shown.components) {
+    const StrongRef<Component> shown = component(open, name);
+    ASSERT_TRUE(shown && shown->reference()) << name;
+    EXPECT_EQ(shown->id(), item.id);
+    const Entity* const part = shown->part().target();
+    const Asset* const target = shown->reference()->target();
+    EXPECT_EQ(part ? part->asset() : nullptr, target && target->fullyInitialized() ? target : nullptr) << name;
+    if (part && !item.part) item.part = &find(part->segment()->document());
+    EXPECT_EQ(item.part ? item.part->document->asset(0u) : nullptr, part ? target : nullptr) << name;
+  }
+}
+
 void LinkHistoryTest::compare() {
   findNew();
   for (OpenDesign& open : m_open) {
     SCOPED_TRACE(nameOf(open));
-    compareLinks(open);
-    if (HasFailure() || !open.document->asset(0u)->fullyInitialized()) continue;
-    EXPECT_EQ(ToHString(root(open.document)->name()), open.shown.text);
-    EXPECT_EQ(design(open)->entities(), 1 + open.shown.components.size());
-    for (auto& [name, item] : open.shown.components) {
-      const StrongRef<Component> shown = component(open, name);
-      ASSERT_TRUE(shown && shown->reference()) << name;
-      EXPECT_EQ(shown->id(), item.id);
-      const Entity* const part = shown->part().target();
-      const Asset* const target = shown->reference()->target();
-      EXPECT_EQ(part ? part->asset() : nullptr, target && target->fullyInitialized() ? target : nullptr) << name;
-      if (part && !item.part) item.part = &find(part->segment()->document());
-      EXPECT_TRUE(!item.part || item.part->document == target->document()) << name;
-    }
+    compareShown(open);
+    if (!HasFailure()) compareLinks(open);
   }
 }
 
@@ -483,7 +500,7 @@ void LinkHistoryTest::step() {
   if (choice < 15) return saveAs(one);
   if (choice < 16) return saveCopy(one);
   if (choice < 18) return lead(one);
-  if (choice < 19) return note(one);
+  if (choice < 19) return next(2) == 0 ? note(one) : renameLink(one);
   if (choice < 21) return loadPart(one);
   close(one);
 }
