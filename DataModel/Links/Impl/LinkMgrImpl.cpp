@@ -45,6 +45,14 @@ bool hasRecordNaming(const Asset* asset, const std::wstring& name) {
   return false;
 }
 
+bool lacksParts(const Document* document) {
+  return std::ranges::any_of(document->impl()->collectAllAssets(), [](const Asset* asset) {
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (!asset->refdAsset(i)) return true;
+    return false;
+  });
+}
+
 bool usesLinkName(const Asset* asset, const std::wstring& name) {
   if (hasRecordNaming(asset, name)) return true;
   for (unsigned i = 0; i < asset->segments(); ++i)
@@ -384,7 +392,8 @@ void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
       removeLink(link->name(), /*removeAll*/ true);
 }
 
-// A link whose target is not open may still be needed, so only an open target can show that it is stale.
+// A link whose target is not open may still be needed, so only an open target can show that it is stale. While a part
+// is missing, or not opened yet, nothing tells whether it leads there.
 void LinkMgrImpl::removeUnusedIndirectLinks() {
   std::vector<LinkPtr> indirect;
   for (const auto& [name, link] : allLinkInfos())
@@ -395,8 +404,11 @@ void LinkMgrImpl::removeUnusedIndirectLinks() {
   const auto children = AssetDependencyMgr::get().refdDocumentsAll(m_pDocument);
   for (const LinkPtr& link : indirect) {
     const Document* const target = link->toDocument();
-    if (!used->contains(link->name()) || (target && !children.contains(target)))
-      removeLink(link->name(), /*removeAll*/ true);
+    const auto isNoChild = [&] {
+      return target && !children.contains(target) && !lacksParts(m_pDocument) &&
+             std::ranges::none_of(children, lacksParts);
+    };
+    if (!used->contains(link->name()) || isNoChild()) removeLink(link->name(), /*removeAll*/ true);
   }
 }
 

@@ -768,6 +768,26 @@ TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
   DocumentMgr::get()->document(path("new/bolt"))->releaseLock(L"test");
 }
 
+TEST_P(AssemblyTest, anIndirectLinkOutlastsSavesWithoutThePartInBetween) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"}, ELinkType::eAssociative);
+  Document* top = open("top");
+  root(top)->setValue("bolt", new PassiveRef<Entity>(root(partOf(partOf(top))).target()));
+  save(top);
+  top->close();
+
+  std::filesystem::rename(file("sub"), file("away"));
+  Document* const bolt = open("bolt");
+  top = open("top");
+  for (int saves = 0; saves < 2; ++saves) save(top);
+  top->close();
+  bolt->close();
+  std::filesystem::rename(file("away"), file("sub"));
+  top = open("top");
+  EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), root(partOf(partOf(top))).target());
+}
+
 TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
   make("bolt");
   make("sub", {"bolt"});
