@@ -402,13 +402,11 @@ void LinkMgrImpl::removeUnusedIndirectLinks() {
   const std::optional<std::set<std::wstring>> used = namesUsedBySegments();
   if (!used) return;
   const auto children = AssetDependencyMgr::get().refdDocumentsAll(m_pDocument);
+  const bool areAllKnown = !lacksParts(m_pDocument) && std::ranges::none_of(children, lacksParts);
   for (const LinkPtr& link : indirect) {
     const Document* const target = link->toDocument();
-    const auto isNoChild = [&] {
-      return target && !children.contains(target) && !lacksParts(m_pDocument) &&
-             std::ranges::none_of(children, lacksParts);
-    };
-    if (!used->contains(link->name()) || isNoChild()) removeLink(link->name(), /*removeAll*/ true);
+    if (!used->contains(link->name()) || (areAllKnown && target && !children.contains(target)))
+      removeLink(link->name(), /*removeAll*/ true);
   }
 }
 
