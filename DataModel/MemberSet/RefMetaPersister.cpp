@@ -146,7 +146,7 @@ std::shared_ptr<LinkInfo> linkOfReference(const LinkMgr& links, const Segment& o
   const XAssetRef* const ref = own.asset()->xAssetRef(target);
   const std::shared_ptr<LinkInfo> link = ref ? ref->link() : nullptr;
   if (!link || !links.saveContext()) return link;
-  const std::shared_ptr<LinkInfo> copy = links.linkInfo(link->name());  // or that of another document
+  const std::shared_ptr<LinkInfo> copy = links.linkInfo(links.impl()->nameOfCopy(*link));
   return copy && copy->resolvedToPath() == link->resolvedToPath() ? copy : nullptr;
 }
 
@@ -281,6 +281,10 @@ void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStre
                                   const VisitorContext& context) const {
   const Document& own = *context.segment()->document();
   RefPlaces::Outgoing to{.place = placeOf(pending), .key = {}};
+  if (to.place.link && context.segment()->asset()->impl()->saveContext()) {
+    LinkMgrImpl& links = *LinkMgrImpl::get(context.segment())->impl();
+    if (std::shared_ptr<LinkInfo> copy = links.linkInfo(links.nameOfCopy(*to.place.link))) to.place.link = copy;
+  }
   to.isSameDocument = !to.place.link && to.place.documentGuid == own.identifier() && to.place.documentUrn == own.url();
   write(to, to.place.metaTypeName, stream, context);
 }

@@ -51,8 +51,10 @@ public:
   // A persistent link to a file that nobody has looked for. A link that has the name already is answered as it is.
   LinkPtr createUnresolvedLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType, bool addUse);
   // A persistent link with all that a link of another manager has, leading to the same file from this manager's base.
-  // It touches no file, so it serves missing targets too. A link that has the name already is answered as it is.
+  // It serves missing targets too. A link that has the name already is answered as it is, unless it leads to another
+  // file: then the copy gets a name of its own.
   LinkPtr copyLink(const LinkInfo&, bool addUse);
+  std::wstring nameOfCopy(const LinkInfo&) const;  // Also before there is one.
   LinkPtr updateLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType);
   LinkPtr updateLink(const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedPath,
                      ELinkType);

@@ -195,11 +195,22 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createUnresolvedLink(const std::wstring& name,
   return insertOrUse(former, addUse);
 }
 
+// Cloud links know their target by its URNs.
+std::wstring LinkMgrImpl::nameOfCopy(const LinkInfo& source) const {
+  const auto leadsElsewhere = [&](const LinkInfo& link) {
+    return link.versionUrn().empty() && source.versionUrn().empty() && !link.toPath().empty() &&
+           !source.toPath().empty() && !leadToSameFile(link, source);
+  };
+  std::wstring name = source.name();
+  for (LinkPtr link = find(m_links, name); link && leadsElsewhere(*link); link = find(m_links, name)) name += L"'";
+  return name;
+}
+
 LinkMgrImpl::LinkPtr LinkMgrImpl::copyLink(const LinkInfo& source, bool addUse) {
   const LinkPtr link(new LinkInfo);
+  link->m_name = nameOfCopy(source);
   {
     const std::shared_lock lock(source.m_mutex);
-    link->m_name = source.m_name;
     link->m_fromPath = source.m_fromPath;
     link->m_toPath = source.m_toPath;
     link->m_resolvedToPath = source.m_resolvedToPath;

@@ -1071,6 +1071,30 @@ TEST_P(AssemblyTest, aPartThatItsAssemblyReplacesStaysItsPart) {
   EXPECT_EQ(tree(open("top")), "top(sub(bolt))");
 }
 
+TEST_P(AssemblyTest, aCopiedAssetKeepsItsMissingPartWhereALinkToAnotherHasTheName) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  rename("screw", L"screw");
+  make("top", {"bolt"}, ELinkType::eAssociative);
+  std::filesystem::copy_file(file("top"), file("other"));
+  Document* const other = open("other");
+  const std::shared_ptr<LinkInfo> link = onlyLink(other);
+  LinkMgr::get(other)->updateLink(link->name(), path("screw"), link->linkType(), link->pathType());
+  std::filesystem::rename(file("bolt"), file("away"));
+  Status status;
+  const std::vector<Asset*> copies = DocumentMgr::get()->copyAssetsToDocument(
+      {root(open("top"))->asset()}, other, status, /*includeHidden*/ false, false, false, nullptr);
+  const std::wstring name = copies.at(0)->name();
+  save(other);
+  other->close();
+  open("top")->close();
+  std::filesystem::rename(file("away"), file("bolt"));
+  Asset* const copy = open("other")->asset(name);
+  copy->fullyInitializeIfNeeded(status);
+  const StrongRef<Node> instance = copy->segment(SegmentType::eDesign)->rootEntity("bolt");
+  EXPECT_EQ(instance->child()->name(), L"bolt");
+}
+
 TEST_P(AssemblyTest, aPastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
   make("bolt");
   make("top", {"bolt"}, ELinkType::eAssociative);
