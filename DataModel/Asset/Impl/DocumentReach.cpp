@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -40,11 +41,12 @@ bool waitsForAssetOf(const Document* source, const Document* target) {
   return false;
 }
 
-// Any thread may ask for those that have found their assets, while their references are changed.
+// The references themselves are only for the thread that has the source.
 AssetDependencyMgr::Documents referrersOf(const Document* document) {
   AssetDependencyMgr::Documents referrers = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
   for (const Document* const source : LinkIndex::documentsLinkingTo(document, /*lineageUrn*/ {}))
-    if (!referrers.contains(source) && waitsForAssetOf(source, document)) referrers.insert(source);
+    if (!referrers.contains(source) && !Occupation::isWithOtherThread(source) && waitsForAssetOf(source, document))
+      referrers.insert(source);
   return referrers;
 }
 
