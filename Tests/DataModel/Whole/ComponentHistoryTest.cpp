@@ -466,8 +466,9 @@ std::string ComponentHistoryTest::found(const Entity* entity) const {
 
 std::string ComponentHistoryTest::expected(const Shape& shape) {
   if (!shape.isComponent()) return shape.text;
-  return (shape.part ? nameOf(*shape.part) : "missing") + " " + ToHString(assetNames[shape.partAsset]) + "#" +
-         std::to_string(shape.partId);
+  const std::string part =  // One that was missing may have been found.
+      shape.part ? nameOf(*shape.part) : std::filesystem::path(shape.partPath).stem().string();
+  return part + " " + ToHString(assetNames[shape.partAsset]) + "#" + std::to_string(shape.partId);
 }
 
 // It loads nothing.
