@@ -197,7 +197,9 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createUnresolvedLink(const std::wstring& name,
 
 // Cloud links know their target by its URNs.
 std::wstring LinkMgrImpl::nameOfCopy(const LinkInfo& source) const {
+  const std::wstring resolved = source.resolvedToPath();
   const auto leadsElsewhere = [&](const LinkInfo& link) {
+    if (!resolved.empty() && link.resolvedToPath() == resolved) return false;  // nearly always
     return link.versionUrn().empty() && source.versionUrn().empty() && !link.toPath().empty() &&
            !source.toPath().empty() && !leadToSameFile(link, source);
   };
