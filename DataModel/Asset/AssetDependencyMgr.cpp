@@ -67,6 +67,7 @@ AssetDependencyMgr& AssetDependencyMgr::get() {
 void AssetDependencyMgr::change(const Asset* reffing, const Asset* refd, int by) {
   changeEdge(m_assetToRefdAssets, reffing, refd, by);
   changeEdge(m_assetToReffingAssets, refd, reffing, by);
+  changeEdge(m_documentToRefdDocuments, reffing->document(), refd->document(), by);
   changeEdge(m_documentToReffingDocuments, refd->document(), reffing->document(), by);
   m_reached.clear();
 }
@@ -111,6 +112,11 @@ AssetDependencyMgr::Assets AssetDependencyMgr::reffingAssets(const Asset* asset,
 AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsAll(const Document* document) const {
   ScopedLock lock(m_lock, ScopedLock::eReader);
   return documentsOf(walk(m_assetToRefdAssets, allAssetsOf(document)));
+}
+
+AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsDirect(const Document* document) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader);
+  return step(m_documentToRefdDocuments, document);
 }
 
 AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Document* document, bool all) const {

@@ -22,6 +22,7 @@ public:
   Assets refdAssetsDirect(const Asset*) const;
   Assets reffingAssets(const Asset*, bool all) const;
   Documents refdDocumentsAll(const Document*) const;
+  Documents refdDocumentsDirect(const Document*) const;  // also by assets that are deleted or undone
   Documents reffingDocuments(const Document*, bool all) const;
 
   bool isAssetReferenced(const Asset*, const Asset* other) const;   // the first reaches the other
@@ -52,7 +53,7 @@ private:
   mutable LockWord m_lock;
   Edges<Asset> m_assetToRefdAssets;
   Edges<Asset> m_assetToReffingAssets;
-  Edges<Document> m_documentToReffingDocuments;  // a document can be its own referrer
+  Edges<Document> m_documentToRefdDocuments, m_documentToReffingDocuments;  // a document can be its own referrer
   mutable tbb::spin_mutex m_reachedLock;
   mutable std::unordered_map<const Asset*, SharedAssets> m_reached;  // answers until an edge changes
 };

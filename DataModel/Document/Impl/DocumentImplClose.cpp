@@ -9,6 +9,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
@@ -104,28 +105,28 @@ bool DocumentImpl::forgetHeld(const Document* document) {
   return m_heldDocuments.erase(document->sessionWideID()) != 0;
 }
 
-// Follows references and holds down from this document, and ends each hold on one that leads to the user.
+// Follows references and holds down from this document, and ends each hold on one that leads to the user. Whichever of
+// its assets leads on, a document stays open as a whole.
 void DocumentImpl::endHoldsOn(const Document* user) {
   if (user->lockCount() == 0) return;  // Nobody holds a document that is being opened.
   const Busy busy(user->impl());       // It goes on with its new reference, also when nothing else has kept it open.
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
-  AssetDependencyMgr::Documents leadingToUser = dependencies.reffingDocuments(user, /*all*/ true);
-  leadingToUser.insert(user);
-  AssetDependencyMgr::Documents holders;
-  std::vector<const Document*> toVisit{m_pDocument}, released;
-  while (!toVisit.empty()) {
-    AssetDependencyMgr::Documents below = dependencies.refdDocumentsAll(toVisit.back());
-    below.insert(toVisit.back());
-    toVisit.pop_back();
-    for (const Document* const holder : below) {
-      if (!holders.insert(holder).second) continue;
-      for (const Document* const held : holder->impl()->heldDocuments())
-        if (!leadingToUser.contains(held))
-          toVisit.push_back(held);
-        else if (holder->impl()->forgetHeld(held))
-          released.push_back(held);
-    }
-  }
+  const std::vector<const Document*> above = walkFrom(user, [&](const Document* document) {
+    const AssetDependencyMgr::Documents users = dependencies.reffingDocuments(document, /*all*/ false);
+    return std::vector(users.begin(), users.end());
+  });
+  const AssetDependencyMgr::Documents leadingToUser(above.begin(), above.end());
+  std::vector<const Document*> released;
+  walkFrom<const Document*>(m_pDocument, [&](const Document* holder) {
+    const AssetDependencyMgr::Documents refd = dependencies.refdDocumentsDirect(holder);
+    std::vector<const Document*> below(refd.begin(), refd.end());
+    for (const Document* const held : holder->impl()->heldDocuments())
+      if (!leadingToUser.contains(held))
+        below.push_back(held);
+      else if (holder->impl()->forgetHeld(held))
+        released.push_back(held);
+    return below;
+  });
   for (const Document* const held : released) held->impl()->releaseLock(/*closing*/ false);
 }
 

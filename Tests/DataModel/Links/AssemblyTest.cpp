@@ -606,6 +606,27 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
   }
 }
 
+// The history of the part holds the top open. The box leads to the part by another asset than the one that is used.
+TEST_P(AssemblyTest, documentsCloseThatWerePutIntoEachOtherThroughDifferentAssets) {
+  std::map<std::string, Document*> documents;
+  for (const char* const name : {"part", "box", "sub", "top"}) {
+    make(name);
+    documents[name] = open(name);
+    documents[name]->addLock(L"window");
+  }
+  const auto [part, box, sub, top] =
+      std::tuple(documents["part"], documents["box"], documents["sub"], documents["top"]);
+  part->transactionMgr()->start(L"Insert");
+  root(part)->segment()->addRoot(Component::make(root(part)->segment(), root(top)), "component");
+  part->transactionMgr()->commit();
+  part->transactionMgr()->undo();
+  for (const auto& [user, used] :
+       {std::pair(createAsset(box, L"second"), part), {sub->asset(0u), box}, {top->asset(0u), sub}})
+    EXPECT_TRUE(user->addAssetRef(used->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+  for (const auto& [name, document] : documents) document->releaseLock(L"window");
+  EXPECT_EQ(openFiles(), "");
+}
+
 // Only the history of the assembly has kept the part open.
 TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
   for (const char* const name : {"part", "top"}) make(name);
