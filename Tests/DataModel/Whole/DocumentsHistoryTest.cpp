@@ -4,6 +4,7 @@
 #include "DataModel/AutoSave/AutoSavedFileInfo.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -100,6 +101,22 @@ std::set<Guid> withHidden(const State& state, std::set<Guid> assets) {
       if (assets.contains(asset.parent)) assets.insert(guid);
   }
   return assets;
+}
+
+// Whether the asset can be copied into the document: no reference may lead from there to a document of the same or a
+// higher level, or to a copy that still has what the document has deleted.
+bool mayHold(const Open& target, const Open& source, const Asset* asset) {
+  if (source.path == target.path || levelOf(source.path) < levelOf(target.path)) return true;
+  for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+    const std::shared_ptr<LinkInfo> link = asset->xAssetRef(i)->link();
+    const std::wstring path = link ? link->fullToPath() : source.path;
+    const Asset* const refd = asset->refdAsset(i);
+    const bool isInCopy = refd && refd->document() != target.document;
+    if (path == target.path ? isInCopy && !target.state.assets.contains(id(refd))
+                            : levelOf(path) >= levelOf(target.path))
+      return false;
+  }
+  return true;
 }
 
 class DocumentsHistoryTest : public BackupsTest, public testing::WithParamInterface<bool> {
@@ -386,6 +403,7 @@ void DocumentsHistoryTest::copyAssets(Open& source, Open& target, bool areMoved)
   std::map<Guid, Guid> newGuids;
   for (const Guid& guid : copied) {
     Asset* const asset = assetOf(source.document, guid);
+    if (!mayHold(target, source, asset)) return;
     design(asset);
     newGuids[guid] = fromUuid(uuids[asset] = UuidGenerator::generateRandomUuid());
   }
@@ -651,9 +669,7 @@ void DocumentsHistoryTest::step() {
   if (choice < 13) return crashAndRecover();
   if (choice < 17) {
     Open& source = any(m_open);
-    if (&source == &open || levelOf(source.path) < levelOf(open.path))
-      copyAssets(source, open, /*areMoved*/ !source.document->openedForReference() && next(3) == 0);
-    return;
+    return copyAssets(source, open, /*areMoved*/ !source.document->openedForReference() && next(3) == 0);
   }
   if (choice < 22) return save(open);
   if (choice < 28) return replay(open, /*undoing*/ choice < 26);
