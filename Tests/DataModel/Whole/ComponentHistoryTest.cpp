@@ -381,6 +381,7 @@ bool ComponentHistoryTest::paste(OpenDesign& open, unsigned asset, const std::st
   CloneManager* const manager = CloneManager::get();
   if (manager->entitiesToBeCloned().empty() || m_clipboard.level > open.level) return false;
   Shape shape = m_clipboard.shape;
+  if (shape.part && !shape.part->has(shape.partAsset, shape.partId)) return false;  // nothing would keep the part open
   const PassiveRef<Entity> original = manager->entitiesToBeCloned().at(0);
   CloneManager::EntityMap clones;
   EXPECT_TRUE(manager->paste({{m_clipboard.segment, design(open, asset)}}, clones, m_clipboard.context));
@@ -446,6 +447,7 @@ void ComponentHistoryTest::replay(OpenDesign& open, bool undoing) {
 void ComponentHistoryTest::copy(OpenDesign& open, unsigned asset) {
   if (open.isClosed[asset]) return;
   const auto& [name, shape] = any(open.shown[asset]);
+  if (open.mayLackPart(asset, shape)) return;
   log("copy " + std::to_string(asset) + name + " of", open);
   m_clipboard = {shape, design(open, asset), {}, shape.isComponent() ? open.level : 0};
   CloneManager::get()->clear();
