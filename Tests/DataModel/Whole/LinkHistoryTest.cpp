@@ -2,8 +2,10 @@
 // are edited, undone, saved, closed and opened. Each shows the part that a model says, and its link leads there.
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/Component.h"
@@ -104,6 +106,7 @@ private:
   void saveAs(OpenDesign&);
   void saveCopy(OpenDesign&);
   std::shared_ptr<LinkInfo> anyLink(const OpenDesign&);
+  static bool isOnlyLink(const OpenDesign&, const std::wstring& name);
   void lead(OpenDesign&);
   void renameLink(OpenDesign&);
   void note(OpenDesign&);
@@ -262,6 +265,7 @@ void LinkHistoryTest::insert(OpenDesign& open, const std::string& name) {
   m_log += " " + name + "=" + nameOf(*part);
   const StrongRef<Component> component = Component::make(design(open), root(part->document), types[next(3)],
                                                          next(3) == 0 ? EPathType::eAbsolute : EPathType::eRelative);
+  component->setValue("seen", new PassiveRef<Entity>(root(part->document)));
   design(open)->addRoot(component, name);
   open.shown.components[name] = {component->id(), part};
 }
@@ -314,15 +318,24 @@ std::shared_ptr<LinkInfo> LinkHistoryTest::anyLink(const OpenDesign& open) {
   return asset->refdAssets() == 0 ? nullptr : asset->xAssetRef(next(asset->refdAssets()))->link();
 }
 
-// The part that is open stays until the next open of the document. A component that shows one doesn't know by which of
-// several links.
+// Whoever shows a part doesn't know by which of several links, and a save names the first.
+bool LinkHistoryTest::isOnlyLink(const OpenDesign& open, const std::wstring& name) {
+  const auto found = open.linksInMemory.find(name);
+  if (found == open.linksInMemory.end()) return true;  // A component has just made it.
+  const LinkInMemory& known = found->second;
+  const auto isSame = [&](const auto& one) {
+    return one.second.path == known.path || (known.target && one.second.target == known.target);
+  };
+  return std::ranges::count_if(open.linksInMemory, isSame) == 1;
+}
+
+// The part that is open stays until the next open of the document.
 void LinkHistoryTest::lead(OpenDesign& open) {
   const std::shared_ptr<LinkInfo> link = anyLink(open);
   if (!link) return;
   LinkInMemory& known = open.linksInMemory.at(link->name());
-  const auto isSame = [&](const auto& one) { return known.target && one.second.target == known.target; };
   const auto old = m_files.find(known.path);
-  if (old == m_files.end() || std::ranges::count_if(open.linksInMemory, isSame) > 1) return;
+  if (old == m_files.end() || !isOnlyLink(open, link->name())) return;
   std::vector<Path> paths;
   for (const auto& [path, file] : m_files)
     if (file.lineage == old->second.lineage) paths.push_back(path);
@@ -338,7 +351,7 @@ void LinkHistoryTest::renameLink(OpenDesign& open) {
   log("rename a link of " + nameOf(open));
   const std::wstring former = link->name(), name = L"link" + ToIString(newText());
   LinkMgr::get(open.document)->updateLinkName(link, name);
-  open.linksInMemory[name] = open.linksInMemory.at(former);
+  open.linksInMemory[name] = open.linksInMemory.extract(former).mapped();
   if (open.waiting.contains(former)) open.waiting.insert(name);
 }
 
@@ -379,13 +392,13 @@ void LinkHistoryTest::save(OpenDesign& open) {
   EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
 }
 
-// The links of those that use it follow.
+// The links of those that use it follow, also one that an undo may bring back.
 void LinkHistoryTest::saveAs(OpenDesign& open) {
   const Path path = newPath(open.level);
   log("save " + nameOf(open) + " as " + nameOf(path));
   for (OpenDesign& user : m_open)
-    for (const auto& [name, link] : LinkMgr::get(user.document)->allLinkInfos())
-      if (link->toDocument() == open.document) user.linksInMemory.at(name).path = path;
+    for (auto& [name, known] : user.linksInMemory)
+      if (known.link->toDocument() == open.document) known.path = path;
   open.path = path;
   Status status;
   open.document->saveAs(path, status);
@@ -467,10 +480,15 @@ void LinkHistoryTest::compareShown(OpenDesign& open) {
     ASSERT_TRUE(shown && shown->reference()) << name;
     EXPECT_EQ(shown->id(), item.id);
     const Entity* const part = shown->part().target();
-    const Asset* const target = shown->reference()->target();
-    EXPECT_EQ(part ? part->asset() : nullptr, target && target->fullyInitialized() ? target : nullptr) << name;
     if (part && !item.part) item.part = &find(part->segment()->document());
-    EXPECT_EQ(item.part ? item.part->document->asset(0u) : nullptr, part ? target : nullptr) << name;
+    const Asset* const asset = part ? part->asset() : nullptr;
+    EXPECT_EQ(asset, item.part ? item.part->document->asset(0u) : nullptr) << name;
+    const PassiveRef<Entity>& seen = *shown->getValue<PassiveRef<Entity>>("seen");
+    const bool waits = !seen.target() && seen.xSegRef() && seen.xSegRef()->linkInfo();  // until somebody loads it
+    EXPECT_TRUE(waits || seen.target() == part) << name;
+    if (!isOnlyLink(open, shown->reference()->linkName())) continue;
+    const Asset* const target = shown->reference()->target();
+    EXPECT_EQ(asset, target && target->fullyInitialized() ? target : nullptr) << name;
   }
 }
 
