@@ -182,7 +182,7 @@ public:
   // No undo or abort touches them: whoever adds one for an entity does so in its onPostCreation and removes it in its
   // onPreDeletion. Without it, the next save loses references into another document, and is refused with one into this.
   // Its target may be missing then, and several references may lead to one. So the entity keeps the targetAssetGuid()
-  // and the linkName() of its own, and removes what xAssetRef() finds by both.
+  // and the linkName() of its own, and removes what xAssetRef() finds by both, else by the target: names can change.
   // When an undo brings the entity back while the target's file is missing, AssetUtil::addAssetRef adds the reference
   // again, by the xSegRef()->linkInfo() of what the entity refers to.
   // A paste calls no onPostCreation, but its undo calls onPreDeletion: such a class adds one in onPostClonePaste, too.
