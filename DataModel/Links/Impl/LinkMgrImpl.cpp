@@ -146,9 +146,11 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::removedLink(const std::wstring& name) const {
+  LinkPtr link;  // It ends after the lock.
   const std::shared_lock lock(m_lock);
   const auto found = m_removedLinks.find(name);
-  return found == m_removedLinks.end() || m_links.contains(name) ? nullptr : found->second.lock();
+  if (found != m_removedLinks.end() && !m_links.contains(name)) link = found->second.lock();
+  return link && link->name() == name ? link : nullptr;  // It may have come back, and be renamed since.
 }
 
 bool LinkMgrImpl::holds(const LinkPtr& link) const { return link && find(m_links, link->name()) == link; }

@@ -1376,10 +1376,14 @@ TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
   history->commit();
   history->undo();
   const std::shared_ptr<LinkInfo> link = root(top, "bolt")->child().xSegRef()->linkInfo();
-  AssetUtil::addAssetRef(asset, link->fullToPath(), link->name(), guid, {}, L"", 1, link->linkType(), link->pathType(),
-                         ELinkStatus::eUnresolved, {});
+  const auto refer = [&](Asset* user) {
+    return AssetUtil::addAssetRef(user, path("bolt"), L"renamed", guid, {}, L"", 1, link->linkType(), link->pathType(),
+                                  ELinkStatus::eUnresolved, {});
+  };
+  refer(asset);
   EXPECT_EQ(onlyLink(top), link);
   LinkMgr::get(top)->updateLinkName(link, L"again");
+  EXPECT_TRUE(refer(createAsset(top, L"Second"))->link());
   save(top);
   top->close();
   std::filesystem::rename(file("away"), file("bolt"));
