@@ -34,7 +34,10 @@ void LinkMgrImpl::setUnresolved(LinkInfo& link) {
 }
 
 bool LinkMgrImpl::leadToSameFile(const LinkInfo& a, const LinkInfo& b) {
-  if (LinkUtility::isSameFile(originalOf(a), originalOf(b))) return true;
+  const std::wstring original = originalOf(a), other = originalOf(b), name = LinkUtility::fileName(a.toPath());
+  const bool isNameOfBoth = !name.empty() && name == LinkUtility::fileName(b.toPath());
+  if (original.empty() && other.empty() && isNameOfBoth) return true;  // Neither finds the file now.
+  if (LinkUtility::isSameFile(original, other)) return true;
   return a.status() == LinkMgmtType::ELinkStatus::eFullyResolved && b.status() == a.status() &&
          LinkUtility::isSameFile(a.resolvedToPath(), b.resolvedToPath());
 }

@@ -1356,38 +1356,41 @@ TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
 }
 
 TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
-  make("bolt");
-  make("top", {"bolt"}, ELinkType::eAssociative);
-  std::filesystem::rename(file("bolt"), file("away"));
-  Document* const top = open("top");
-  Asset* const asset = top->asset(0u);
-  TransactionMgr* const history = top->transactionMgr();
-  const boost::uuids::uuid guid = asset->xAssetRef(0u)->targetAssetGuid();
-  history->start(L"Edit");
-  root(top, "bolt")->number(1);
-  history->commit();
-  LinkMgr::get(top)->updateLinkName(onlyLink(top), L"renamed");
-  history->undo();
-  EXPECT_EQ(tree(top), "top(?)");
+  for (const EPathType pathType : {EPathType::eRelative, EPathType::eNoPath}) {
+    make("bolt");
+    make("top", {"bolt"}, ELinkType::eAssociative, pathType);
+    std::filesystem::rename(file("bolt"), file("away"));
+    Document* const top = open("top");
+    Asset* const asset = top->asset(0u);
+    TransactionMgr* const history = top->transactionMgr();
+    const boost::uuids::uuid guid = asset->xAssetRef(0u)->targetAssetGuid();
+    history->start(L"Edit");
+    root(top, "bolt")->number(1);
+    history->commit();
+    LinkMgr::get(top)->updateLinkName(onlyLink(top), L"renamed");
+    history->undo();
+    EXPECT_EQ(tree(top), "top(?)");
 
-  history->start(L"Delete");
-  root(top)->segment()->removeRoot("bolt");
-  EXPECT_TRUE(asset->removeAssetRef(L"renamed"));
-  history->commit();
-  history->undo();
-  const std::shared_ptr<LinkInfo> link = root(top, "bolt")->child().xSegRef()->linkInfo();
-  const auto refer = [&](Asset* user) {
-    return AssetUtil::addAssetRef(user, path("bolt"), L"renamed", guid, {}, L"", 1, link->linkType(), link->pathType(),
-                                  ELinkStatus::eUnresolved, {});
-  };
-  refer(asset);
-  EXPECT_EQ(onlyLink(top), link);
-  LinkMgr::get(top)->updateLinkName(link, L"again");
-  EXPECT_TRUE(refer(createAsset(top, L"Second"))->link());
-  save(top);
-  top->close();
-  std::filesystem::rename(file("away"), file("bolt"));
-  EXPECT_EQ(tree(open("top")), "top(bolt)");
+    history->start(L"Delete");
+    root(top)->segment()->removeRoot("bolt");
+    EXPECT_TRUE(asset->removeAssetRef(L"renamed"));
+    history->commit();
+    history->undo();
+    const std::shared_ptr<LinkInfo> link = root(top, "bolt")->child().xSegRef()->linkInfo();
+    const auto refer = [&](Asset* user) {
+      return AssetUtil::addAssetRef(user, path("bolt"), L"renamed", guid, {}, L"", 1, link->linkType(),
+                                    link->pathType(), ELinkStatus::eUnresolved, {});
+    };
+    refer(asset);
+    EXPECT_EQ(onlyLink(top), link);
+    LinkMgr::get(top)->updateLinkName(link, L"again");
+    EXPECT_TRUE(refer(createAsset(top, L"Second"))->link());
+    save(top);
+    top->close();
+    std::filesystem::rename(file("away"), file("bolt"));
+    EXPECT_EQ(tree(open("top")), "top(bolt)");
+    open("top")->close();
+  }
 }
 
 // A save writes a reference as null while the file of the part lacks its target.
