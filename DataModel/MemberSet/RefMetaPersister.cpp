@@ -171,8 +171,8 @@ std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorConte
       return links->impl()->copyLink(*link, /*addUse*/ false);
   }
   if (std::shared_ptr<LinkInfo> link = findLinkByOldName(*links, own, target)) return link;
-  if (source == document || source->isClosing() || document->isClosing() || !isBelow(own.asset(), target.asset()))
-    return nullptr;
+  if (source == document || source->isClosing() || document->isClosing()) return nullptr;
+  if (!isBelow(own.asset(), target.asset()) && !LinkMgr::get(source)->impl()->lacksParts()) return nullptr;
   return links->impl()->findOrCreateAuxiliaryLink(source, document, /*persistent*/ true);
 }
 

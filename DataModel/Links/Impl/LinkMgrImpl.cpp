@@ -45,14 +45,6 @@ bool hasRecordNaming(const Asset* asset, const std::wstring& name) {
   return false;
 }
 
-bool lacksParts(const Document* document) {
-  return std::ranges::any_of(document->impl()->collectAllAssets(), [](const Asset* asset) {
-    for (unsigned i = 0; i < asset->refdAssets(); ++i)
-      if (!asset->refdAsset(i)) return true;
-    return false;
-  });
-}
-
 bool usesLinkName(const Asset* asset, const std::wstring& name) {
   if (hasRecordNaming(asset, name)) return true;
   for (unsigned i = 0; i < asset->segments(); ++i)
@@ -394,8 +386,20 @@ void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
       removeLink(link->name(), /*removeAll*/ true);
 }
 
-// A link whose target is not open may still be needed, so only an open target can show that it is stale. While a part
-// is missing, or not opened yet, nothing tells whether it leads there.
+bool LinkMgrImpl::lacksParts() const {
+  const auto isWaiting = [](const Asset* asset) {
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (!asset->refdAsset(i)) return true;
+    return false;
+  };
+  const auto lacksAny = [&](const Document* document) {
+    return std::ranges::any_of(document->impl()->collectAllAssets(), isWaiting);
+  };
+  return lacksAny(m_pDocument) ||
+         std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsAll(m_pDocument), lacksAny);
+}
+
+// A link whose target is not open may still be needed, so only an open target can show that it is stale.
 void LinkMgrImpl::removeUnusedIndirectLinks() {
   std::vector<LinkPtr> indirect;
   for (const auto& [name, link] : allLinkInfos())
@@ -404,7 +408,7 @@ void LinkMgrImpl::removeUnusedIndirectLinks() {
   const std::optional<std::set<std::wstring>> used = namesUsedBySegments();
   if (!used) return;
   const auto children = AssetDependencyMgr::get().refdDocumentsAll(m_pDocument);
-  const bool areAllKnown = !lacksParts(m_pDocument) && std::ranges::none_of(children, lacksParts);
+  const bool areAllKnown = !lacksParts();
   for (const LinkPtr& link : indirect) {
     const Document* const target = link->toDocument();
     if (!used->contains(link->name()) || (areAllKnown && target && !children.contains(target)))

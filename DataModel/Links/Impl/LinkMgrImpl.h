@@ -100,6 +100,9 @@ public:
   void restoreIndirectLinks(const LinkList&);
   void removeIndirectLinksNotIn(const LinkList&);
   void removeUnusedIndirectLinks();  // After the segments of a save are written.
+  // Whether a part is missing or not opened yet, of the document or below it. Until it is there, nothing tells which
+  // documents it leads to.
+  bool lacksParts() const;
   static void markIndirect(LinkInfo&);
   static void describeAuxiliary(LinkInfo&, const Document* target);  // Marks a persistent one as indirect.
   // For a link that a reference in XML names. That form stores no attributes, so nothing else tells an indirect link.

@@ -789,24 +789,37 @@ TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
   DocumentMgr::get()->document(path("new/bolt"))->releaseLock(L"test");
 }
 
-TEST_P(AssemblyTest, anIndirectLinkOutlastsSavesWithoutThePartInBetween) {
-  make("bolt");
-  make("sub", {"bolt"});
-  make("top", {"sub"}, ELinkType::eAssociative);
-  Document* top = open("top");
-  root(top)->setValue("bolt", new PassiveRef<Entity>(root(partOf(partOf(top))).target()));
-  save(top);
-  top->close();
+TEST_P(AssemblyTest, savesWithoutAPartKeepWhatRefersFurtherDown) {
+  for (const std::string folder : {"indirect/", "direct/"}) {
+    const std::string bolt = folder + "bolt", sub = folder + "sub", away = folder + "away";
+    make(bolt);
+    make(sub, {bolt});
+    make(folder + "top", {sub}, ELinkType::eAssociative);
+    Document* top = open(folder + "top");
+    root(top)->setValue("bolt", new PassiveRef<Entity>(root(partOf(partOf(top))).target()));
+    if (folder == "direct/") use(top, bolt);
+    save(top);
+    top->close();
 
-  std::filesystem::rename(file("sub"), file("away"));
-  Document* const bolt = open("bolt");
-  top = open("top");
-  for (int saves = 0; saves < 2; ++saves) save(top);
-  top->close();
-  bolt->close();
-  std::filesystem::rename(file("away"), file("sub"));
-  top = open("top");
-  EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), root(partOf(partOf(top))).target());
+    std::filesystem::rename(file(sub), file(away));
+    Document* const window = open(bolt);
+    window->addLock(L"window");
+    top = open(folder + "top");
+    if (folder == "direct/") {
+      top->transactionMgr()->start(L"Delete the component");
+      root(top)->segment()->removeRoot(bolt);
+      top->asset(0u)->removeAssetRef(ToIString(bolt));
+      top->transactionMgr()->commit();
+    }
+    for (int saves = 0; saves < 2; ++saves) save(top);
+    top->close();
+    window->releaseLock(L"window");
+    std::filesystem::rename(file(away), file(sub));
+    top = open(folder + "top");
+    EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), root(partOf(partOf(top))).target())
+        << folder;
+    top->close();
+  }
 }
 
 TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
