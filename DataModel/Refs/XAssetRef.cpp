@@ -105,6 +105,8 @@ std::shared_ptr<LinkInfo> XAssetRef::link() const {
   return links ? links->linkInfo(m_linkName) : nullptr;
 }
 
+void XAssetRef::linkName(const std::wstring& name) { m_pSource->impl()->linkName(this, name); }
+
 void XAssetRef::decreaseCount() {
   if (QV_CHECK(m_useCount > 0)) --m_useCount;
 }

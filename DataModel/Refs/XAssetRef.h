@@ -18,7 +18,7 @@ public:
   Asset* target() const { return m_pTarget; }  // null while it is not loaded
   const boost::uuids::uuid& targetAssetGuid() const { return m_targetAssetGuid; }
   const std::wstring& linkName() const { return m_linkName; }  // empty inside one document
-  void linkName(const std::wstring& name) { m_linkName = name; }
+  void linkName(const std::wstring& name);
   std::shared_ptr<LinkInfo> link() const;  // of that name in the source's document; null when there is none
   LinkMgmtType::ELinkType linkType() const { return m_linkType; }
   unsigned useCount() const { return m_useCount; }

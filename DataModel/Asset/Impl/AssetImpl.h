@@ -6,6 +6,7 @@
 
 #include <map>
 #include <set>
+#include <string_view>
 #include <utility>
 
 namespace Qv {
@@ -197,6 +198,7 @@ public:
   // The reference that was made with the link. `linked` is where that leads now, nearly always to the reference's
   // target: then this is a look-up.
   XAssetRef* refByLink(const LinkInfo&, const boost::uuids::uuid& targetAsset, const Asset* linked) const;
+  void linkName(XAssetRef*, const std::wstring& name);
   Asset* refdAsset(unsigned index) const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
@@ -285,6 +287,10 @@ private:
   bool closeSegments();
   void fireClosing(const std::vector<Segment*>& segments) const;
 
+  using LinkedAsset =
+      std::pair<std::wstring_view, boost::uuids::uuid>;  // The reference has the text of the link's name.
+  static LinkedAsset linkedAsset(const XAssetRef*);
+
   Asset* const m_pAsset;
   const AssetType* const m_pAssetType;
   std::shared_ptr<const AssetSubType> m_pAssetSubType;
@@ -298,6 +304,7 @@ private:
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned
   std::multimap<const Asset*, XAssetRef*> m_refsByTarget;
+  std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // into other documents
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
   std::atomic<int> m_nLockCount = 0;                            // This and its state, any thread may ask DocumentMgr.

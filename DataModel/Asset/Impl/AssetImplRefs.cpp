@@ -38,6 +38,13 @@ std::optional<Asset*> nextBelow(const AssetImpl* asset, std::size_t index, bool 
   return skipAuxiliary && isSkipped(ref) ? nullptr : ref->target();
 }
 
+template <class Refs, class Key>
+auto entryOf(Refs& refs, const Key& key, const XAssetRef* ref) {
+  const auto [first, last] = refs.equal_range(key);
+  const auto entry = std::find_if(first, last, [&](const auto& one) { return one.second == ref; });
+  return entry == last ? refs.end() : entry;
+}
+
 // The asset and all that it references, each once.
 std::vector<Asset*> assetsDownFrom(Asset* root) {
   std::unordered_set<const Asset*> visited;
@@ -149,6 +156,7 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
     ScopedLock lock(lockWord(), ScopedLock::eWriter);
     m_refdAssets.push_back(ref);
     if (ref->target()) m_refsByTarget.emplace(ref->target(), ref);
+    if (!ref->linkName().empty()) m_refsByLink.emplace(linkedAsset(ref), ref);
   }
   const Irrevocable irrevocable;
   AssetRefEvent event(ref, Event::eAfter);
@@ -171,9 +179,10 @@ bool AssetImpl::isTargetStillNeeded() const {
 void AssetImpl::releaseRef(XAssetRef* ref) {
   const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
   m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
-  const auto [first, last] = m_refsByTarget.equal_range(ref->target());
-  const auto own = std::find_if(first, last, [&](const auto& entry) { return entry.second == ref; });
-  if (own != last) m_refsByTarget.erase(own);
+  if (const auto entry = entryOf(m_refsByTarget, ref->target(), ref); entry != m_refsByTarget.end())
+    m_refsByTarget.erase(entry);
+  if (const auto entry = entryOf(m_refsByLink, linkedAsset(ref), ref); entry != m_refsByLink.end())
+    m_refsByLink.erase(entry);
   if (ref->target() && ref->target()->document() != m_pDocument && isTargetStillNeeded())
     m_pDocument->impl()->holdOpen(ref->target()->document());
   delete ref;
@@ -222,22 +231,39 @@ XAssetRef* AssetImpl::xAssetRef(const Asset* target) const {
 
 XAssetRef* AssetImpl::xAssetRef(const XSegEntityRef* entityRef, const boost::uuids::uuid& targetAsset) const {
   if (!entityRef) return nullptr;
-  const std::wstring linkName = entityRef->linkInfo() ? entityRef->linkInfo()->name() : std::wstring();
-  for (XAssetRef* const ref : m_refdAssets)
-    if (ref->targetAssetGuid() == targetAsset && ref->linkName() == linkName) return ref;
-  return nullptr;
+  if (entityRef->linkInfo()) return xAssetRef(targetAsset, entityRef->linkInfo()->name());
+  const auto found = std::ranges::find_if(m_refdAssets, [&](const XAssetRef* ref) {
+    return ref->linkName().empty() && ref->targetAssetGuid() == targetAsset;
+  });
+  return found == m_refdAssets.end() ? nullptr : *found;
 }
 
 XAssetRef* AssetImpl::xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const {
+  if (!linkName.empty()) {
+    const auto found = m_refsByLink.find({linkName, targetAsset});
+    return found == m_refsByLink.end() ? nullptr : found->second;
+  }
   for (XAssetRef* const ref : m_refdAssets) {
-    if (ref->targetAssetGuid() != targetAsset || (!linkName.empty() && ref->linkName() != linkName)) continue;
-    if (linkName.empty()) {
-      QV_CHECK(ref->linkName().empty());  // those into other documents are asked for by their link
-      QV_CHECK(ref->target() == nullptr, "pRef->target() == nullptr");
-    }
+    if (ref->targetAssetGuid() != targetAsset) continue;
+    QV_CHECK(ref->linkName().empty());  // those into other documents are asked for by their link
+    QV_CHECK(ref->target() == nullptr, "pRef->target() == nullptr");
     return ref;
   }
   return nullptr;
+}
+
+AssetImpl::LinkedAsset AssetImpl::linkedAsset(const XAssetRef* ref) {
+  return {ref->linkName(), ref->targetAssetGuid()};
+}
+
+void AssetImpl::linkName(XAssetRef* ref, const std::wstring& name) {
+  const ScopedLock lock(lockWord(), ScopedLock::eWriter);
+  const auto found = entryOf(m_refsByLink, linkedAsset(ref), ref);
+  auto entry = found == m_refsByLink.end() ? decltype(m_refsByLink)::node_type() : m_refsByLink.extract(found);
+  ref->m_linkName = name;
+  if (!entry) return;  // a copy for a save
+  entry.key() = linkedAsset(ref);
+  m_refsByLink.insert(std::move(entry));
 }
 
 XAssetRef* AssetImpl::refByLink(const LinkInfo& link, const boost::uuids::uuid& targetAsset,
