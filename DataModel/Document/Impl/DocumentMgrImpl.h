@@ -142,7 +142,7 @@ public:
 
   // Contexts, on the UI thread. A fresh copy still needs its post-open step; a promoted document counts as already
   // open.
-  XRefContext* xRefContext(const Document* contextDocument, bool create);
+  XRefContext* xRefContext(const Document* contextDocument, bool create, int wantedNumber = 0);
   bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
   // No document has the path any more. Empty: a document has gone, and with it its use of external files.
   void leaveEndedContexts(const std::wstring& path);

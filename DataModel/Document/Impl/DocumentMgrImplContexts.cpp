@@ -56,14 +56,16 @@ void enterContext(Document* document, Document* context, const std::wstring& fol
 
 // Context numbers
 
-XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create) {
+// A new one gets the wanted number if no other has it.
+XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create, int wantedNumber) {
   const ScopedLock lock(m_lock, create ? ScopedLock::eWriter : ScopedLock::eReader);
   if (const auto found = m_contexts.find(document); found != m_contexts.end()) return found->second.get();
   if (!create || !document) return nullptr;
-  int highest = 0;
-  for (const auto& [other, context] : m_contexts) highest = std::max(highest, context->number());
-  for (const auto& context : m_endedContexts) highest = std::max(highest, context->number());
-  return (m_contexts[document] = std::make_shared<XRefContext>(highest + 1)).get();
+  std::set<int> used{0};
+  for (const auto& [other, context] : m_contexts) used.insert(context->number());
+  for (const auto& context : m_endedContexts) used.insert(context->number());
+  const int number = used.contains(wantedNumber) ? *used.rbegin() + 1 : wantedNumber;
+  return (m_contexts[document] = std::make_shared<XRefContext>(number)).get();
 }
 
 std::wstring DocumentMgr::contextForDoc(const Document* document, bool create) {
@@ -325,9 +327,16 @@ void takeFactoriesOf(const Document* member, Document* parent, std::vector<Edite
     links->removeLink(name, /*removeAll*/ true);
   }
 }
+
+// Of the folder that the document was edited in; 0 when it was made there.
+int numberOfContext(const Document* document) {
+  const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
+  return name.empty() || name.size() > 6 ? 0 : std::stoi(name);  // no context has a longer one
+}
 }
 
-// The context may get another number than before the crash, so each document gets a new private copy to be saved in.
+// The context keeps its number if that is free. With another one it could take the paths of what is still to come back
+// into other contexts. Each document gets a new private copy to be saved in.
 void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) {
   AutoSaveGate::pass(nullptr);
   const DocumentImpl::Busy busy(contextDocument->impl());
@@ -341,7 +350,9 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
         takeFactoriesOf(child, parent, factories);
       }
   if (waiting.empty()) return;
-  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+  int number = 0;
+  for (const auto& [document, original] : waiting) number = std::max(number, numberOfContext(document));
+  XRefContext& context = *xRefContext(contextDocument, /*create*/ true, number);
   const auto restore = [&](Document* document, const std::wstring& original) {
     if (!document->path().empty()) {
       const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);

@@ -589,6 +589,25 @@ TEST_P(ContextRecoveryTest, WhatWasBackedUpWithADocumentFollowsItIntoAContext) {
   EXPECT_EQ(tree(open("bolt")), "bolt2");
 }
 
+TEST_P(ContextRecoveryTest, EachContextGetsItsOwnWorkBackInAnyOrder) {
+  make("bolt");
+  std::vector<std::string> names{"a", "b", "c"};
+  for (const std::string& name : names) make(name, {"bolt"});
+  do {
+    SCOPED_TRACE(names[0] + names[1] + names[2]);
+    for (const char* const name : {"a", "b", "c"}) {
+      change(editInContext("bolt", open(name)), L"bolt of " + ToIString(name));
+      ASSERT_TRUE(controller().forceCrashRecoveryBackup(open(name)));
+    }
+    const std::vector<AutoSavedFileInfo> records = crashWithSeveral();
+    for (const std::string& name : names)
+      for (const AutoSavedFileInfo& record : records)
+        if (record.oriSourceFile() == path(name)) recover(record);
+    for (const std::string& name : names) EXPECT_EQ(tree(open(name)), name + "(bolt of " + name + ")");
+    DocumentMgr::get()->impl()->closeAll();
+  } while (std::ranges::next_permutation(names).found);
+}
+
 TEST_P(ContextRecoveryTest, WhatIsBeingEditedInContextAgainComesBackBesideItsOriginal) {
   make("bolt");
   make("top", {"bolt"});
