@@ -59,11 +59,12 @@ Document* openSaved(const std::wstring& path, Status& status) {
   return document;
 }
 
-// What was edited in a context keeps a path of that form until it is settled, since that tells its original.
+// What was edited in a context keeps a path of that form until it is settled, since that tells its original. No context
+// has so high a number: none takes the document for its own.
 std::wstring freePlaceBeside(const std::wstring& path) {
   if (LinkUtility::getContextFolderFilePath(path).empty()) return DocumentSaveContext::pathForOtherVersion(path);
   const boost::filesystem::path copy(path), contexts = copy.parent_path().parent_path();
-  for (int number = 1;; ++number) {
+  for (int number = 1'000'000;; ++number) {
     const std::wstring place = (contexts / std::to_wstring(number) / copy.filename()).generic_wstring();
     if (!DocumentMgr::get()->document(place)) return place;
   }

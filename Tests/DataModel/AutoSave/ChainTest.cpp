@@ -821,6 +821,29 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
   }
 }
 
+// Its table is being edited in the context of another assembly, which has the former number of this one's.
+TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheOriginalOfATableThatIsBeingEdited) {
+  const ConfiguredDesigns application(/*byName*/ true);
+  for (const char* const name : {"table", "row"}) make(name);
+  make("top", {"row"});
+  make("other", {"table"});
+  Document* top = open("top");
+  change(editInContext("table", top), L"table2");
+  change(editInContext("row", top), L"row2");
+  backUp(partOf(top));
+  const AutoSavedFileInfo record = crash();
+  change(editInContext("table", open("other")), L"table3");
+  Status status;
+  top = controller().recover(record, status);
+  ASSERT_TRUE(top) << status.toString();
+  EXPECT_EQ(tree(top), "top(row2)");
+  const Document* const table = Utility::editedFactoryDocForSave(partOf(top));
+  ASSERT_TRUE(table);
+  EXPECT_EQ(tree(table), "table");
+  EXPECT_EQ(tree(open("table (other version 1)")), "table2");
+  EXPECT_EQ(tree(open("other")), "other(table3)");
+}
+
 TEST_P(ContextRecoveryTest, AConfigurationKeepsALinkOfItsOwnToItsDesign) {
   const ConfiguredDesigns application(/*byName*/ true);
   make("table");
