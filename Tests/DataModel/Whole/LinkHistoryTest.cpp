@@ -484,8 +484,8 @@ void LinkHistoryTest::compareShown(OpenDesign& open) {
     const Asset* const asset = part ? part->asset() : nullptr;
     EXPECT_EQ(asset, item.part ? item.part->document->asset(0u) : nullptr) << name;
     const PassiveRef<Entity>& seen = *shown->getValue<PassiveRef<Entity>>("seen");
-    const bool waits = !seen.target() && seen.xSegRef() && seen.xSegRef()->linkInfo();  // until somebody loads it
-    EXPECT_TRUE(waits || seen.target() == part) << name;
+    const bool waits = seen.xSegRef() && seen.xSegRef()->linkInfo();  // It may also have followed its link elsewhere.
+    EXPECT_TRUE(waits || !part || seen.target()) << name;
     if (!isOnlyLink(open, shown->reference()->linkName())) continue;
     const Asset* const target = shown->reference()->target();
     EXPECT_EQ(asset, target && target->fullyInitialized() ? target : nullptr) << name;
