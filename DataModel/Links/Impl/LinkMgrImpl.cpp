@@ -132,7 +132,10 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
   if (!removeAll && link->m_useCount > 0) --link->m_useCount;
   if (!removeAll && link->m_useCount > 0) return true;
   links.erase(found);
-  if (&links == &m_links) m_removedLinks[name] = link;
+  if (&links == &m_links) {  // Each takes some along that nothing has any more.
+    auto next = std::next(m_removedLinks.insert_or_assign(name, link).first);
+    while (next != m_removedLinks.end() && next->second.expired()) next = m_removedLinks.erase(next);
+  }
   if (LinkUtility::isIndirectLink(link)) indirectLinksChanged();
   return true;
 }
