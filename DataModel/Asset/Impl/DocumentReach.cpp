@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -27,8 +28,10 @@ std::unordered_set<const Document*> documentsOfSameFile(const Document* document
   return same;
 }
 
-// The open document may lack the asset. Then the reference stays, and with it the link.
+// The reference of a closed asset, or one whose asset the open target lacks, has nothing left in memory but its link.
 bool waitsForAssetOf(const Document* source, const Document* target) {
+  const std::shared_ptr<LinkInfo> toTarget = LinkMgr::find(source)->linkInfo(target);
+  if (toTarget && source->impl()->closedAssets().usesLink(toTarget->name())) return true;
   std::vector<Asset*> assets = source->impl()->collectAllAssets();
   const std::set<Asset*>& detached = source->impl()->detachedAssets();
   assets.insert(assets.end(), detached.begin(), detached.end());

@@ -572,6 +572,20 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   EXPECT_TRUE(open("top")->asset(0u)->close());  // with the last use of its part
 }
 
+TEST_P(AssemblyTest, aPartCannotUseTheAssemblyWhoseClosedAssetShowsIt) {
+  for (const char* const name : {"part", "top"}) make(name);
+  Document *const part = open("part"), *const top = open("top");
+  const DocumentLocker windows(L"test", {part, top});
+  Asset* const second = createAsset(top, L"second");
+  const auto use = [](Asset* user, Asset* used) {
+    return user->addAssetRef(used, ELinkType::eRequired, EPathType::eRelative) != nullptr;
+  };
+  EXPECT_TRUE(use(second, part->asset(0u)));
+  save(top);
+  EXPECT_TRUE(second->close());
+  EXPECT_FALSE(use(part->asset(0u), top->asset(0u)));
+}
+
 TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
   const std::array names{"part", "sub", "top"};
   for (const char* const name : names) make(name);
