@@ -122,11 +122,11 @@ public:
   // that belongs to an archive or that holds computed results stays: then the parent's references still lead to it, and
   // the application leads them over. It adds a reference to the new copy's asset (Asset::addAssetRef), sets the
   // entities' references to those of the copy, and removes the reference to the former asset.
-  // A save writes the private copy: the application publishes it, with the folder of its external blobs. The copy is
-  // removed when neither it nor the context document is open any more; saved work that the original lacks then is kept
-  // beside it as another version. Null on failure, with the reason in the status.
-  // Saves and backups of the context document include only the copies that its references lead to, and the factories of
-  // those that are members of configured designs. Any other needs a save of its own.
+  // A save writes the private copy: the application publishes it, after the files in the folder of its external blobs,
+  // all but ".lock", over those of the same names. The copy is removed when neither it nor the context document is open
+  // any more; saved work that the original lacks then is kept beside it as another version. Null on failure, with the
+  // reason in the status. Saves and backups of the context document include only the copies that its references lead
+  // to, and the factories of those that are members of configured designs. Any other needs a save of its own.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;

@@ -16,6 +16,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/Files.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
@@ -543,11 +544,12 @@ void ContextHistoryTest::publish(Document* part) {
   if (!isInXRef(part->path())) return;  // it has outlived its context
   log("publish", part);
   const std::wstring from = part->path(), to = originalOf(part);
-  std::error_code gone;  // What lost its use is still being deleted.
-  for (const auto& blob : std::filesystem::directory_iterator(blobsOf(from), gone)) {
-    std::filesystem::create_directory(blobsOf(to), gone);
-    std::filesystem::copy_file(blob, blobsOf(to) / blob.path().filename(), std::filesystem::copy_options::skip_existing,
-                               gone);
+  std::error_code noFolder;
+  boost::system::error_code gone;  // What has lost its use is still being deleted.
+  for (const auto& blob : std::filesystem::directory_iterator(blobsOf(from), noFolder)) {
+    const std::string file = blob.path().filename();
+    std::filesystem::create_directory(blobsOf(to));
+    if (file != ".lock") copyFileAside(blob.path().string(), (blobsOf(to) / file).string(), gone);
   }
   EXPECT_TRUE(Utility::copyFile(from, to, /*overwrite*/ true));
   const File published = m_files.contains(from) ? m_files.at(from) : asFile(m_open.at(part));
