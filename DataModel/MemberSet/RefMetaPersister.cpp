@@ -451,16 +451,16 @@ void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const Vi
   const Document* const document = isOwnDocument ? context.segment()->document() : findDocument(place, context);
   const boost::uuids::uuid guid = fromString(place.assetGuid);
   Asset* asset = document ? findAssetByGuid(document, guid) : nullptr;
-  const XAssetRef* const ref = place.link && place.link->isPersistent()
-                                   ? context.segment()->asset()->impl()->refByLink(*place.link, guid, asset)
-                                   : nullptr;
+  const bool hasOwnLink = place.link && place.link->isPersistent();
+  const XAssetRef* const ref =
+      hasOwnLink ? context.segment()->asset()->impl()->refByLink(*place.link, guid, asset) : nullptr;
   if (ref && ref->target()) asset = ref->target();  // The link may have been led to another file since.
   if (!asset || isGone(*asset, context)) {
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
     return;
   }
-  // The document was not open when the state was recorded, and nothing of the own asset keeps it so until a look does.
-  if (ref && !ref->target() && context.isUndoRedoOrAbort()) return;
+  // The asset's own reference to it follows the entity that comes back, and may lack its target. A look finds both.
+  if (hasOwnLink && !(ref && ref->target()) && context.isUndoRedoOrAbort()) return;
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};
 }
