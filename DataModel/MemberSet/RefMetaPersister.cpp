@@ -452,8 +452,7 @@ void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const Vi
   const boost::uuids::uuid guid = fromString(place.assetGuid);
   Asset* asset = document ? findAssetByGuid(document, guid) : nullptr;
   const bool hasOwnLink = place.link && place.link->isPersistent();
-  const XAssetRef* const ref =
-      hasOwnLink ? context.segment()->asset()->impl()->refByLink(*place.link, guid, asset) : nullptr;
+  const XAssetRef* const ref = hasOwnLink ? context.segment()->asset()->xAssetRef(guid, place.link->name()) : nullptr;
   if (ref && ref->target()) asset = ref->target();  // The link may have been led to another file since.
   if (!asset || isGone(*asset, context)) {
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it

@@ -141,7 +141,7 @@ Entity* XSegEntityRef::resolve() {
 static XAssetRef* recordOf(const XSegEntityRef& ref, const Asset* linked) {
   const Asset* const source =
       ref.linkInfo() && SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
-  return source ? source->impl()->refByLink(*ref.linkInfo(), linked->guid(), linked) : nullptr;
+  return source ? source->xAssetRef(&ref, linked->guid()) : nullptr;
 }
 
 // Another one may have opened the target's document. The source's record then has to keep it open, too. False when that

@@ -195,10 +195,7 @@ public:
   XAssetRef* xAssetRef(const Asset* target) const;
   XAssetRef* xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const;
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
-  // The reference that was made with the link. `linked` is where that leads now, nearly always to the reference's
-  // target: then this is a look-up.
-  XAssetRef* refByLink(const LinkInfo&, const boost::uuids::uuid& targetAsset, const Asset* linked) const;
-  void linkName(XAssetRef*, const std::wstring& name);
+  void linkName(XAssetRef*, const std::wstring& name);  // of one that it owns, or of a copy for a save
   Asset* refdAsset(unsigned index) const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
@@ -287,8 +284,8 @@ private:
   bool closeSegments();
   void fireClosing(const std::vector<Segment*>& segments) const;
 
-  using LinkedAsset =
-      std::pair<std::wstring_view, boost::uuids::uuid>;  // The reference has the text of the link's name.
+  // What tells a reference into another document: the name of its link, whose text it keeps, and the target's guid.
+  using LinkedAsset = std::pair<std::wstring_view, boost::uuids::uuid>;
   static LinkedAsset linkedAsset(const XAssetRef*);
 
   Asset* const m_pAsset;

@@ -266,13 +266,6 @@ void AssetImpl::linkName(XAssetRef* ref, const std::wstring& name) {
   m_refsByLink.insert(std::move(entry));
 }
 
-XAssetRef* AssetImpl::refByLink(const LinkInfo& link, const boost::uuids::uuid& targetAsset,
-                                const Asset* linked) const {
-  const std::wstring name = link.name();
-  XAssetRef* const ref = linked ? xAssetRef(linked) : nullptr;
-  return ref && ref->linkName() == name ? ref : xAssetRef(targetAsset, name);
-}
-
 Asset* AssetImpl::refdAsset(unsigned index) const {
   const XAssetRef* const ref = xAssetRef(index);
   return ref ? ref->target() : nullptr;

@@ -64,8 +64,9 @@ public:
   LinkPtr linkInfo(const Document* target) const;
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
-  bool holds(const LinkPtr&) const;                 // Whether it is one of the persistent links.
-  static std::wstring originalOf(const LinkInfo&);  // Empty when it has only a name, which finds no file.
+  bool holds(const LinkPtr&) const;  // Whether it is one of the persistent links.
+  // The full path of the file that the link names. Empty when it knows only a name, by which no file is found.
+  static std::wstring originalOf(const LinkInfo&);
   // Cloud designs lie elsewhere on each machine, so a link stores the original of the file that was found for it. False
   // when that file belongs to no design.
   static bool storeDesignAt(LinkInfo&, const std::wstring& path);
@@ -161,7 +162,8 @@ private:
   Links m_links;
   Links m_transientLinks;
   Links m_linksInHistory;
-  // By name. References that an undo has brought back still have such a link, so that comes back for them, too.
+  // By name. The references that an undo brings back may still hold their link, which then becomes one of m_links
+  // again.
   std::map<std::wstring, std::weak_ptr<LinkInfo>> m_removedLinks;
   mutable struct { std::wstring path, file; } m_source;  // What sourceDocPath() has looked up last.
 };
