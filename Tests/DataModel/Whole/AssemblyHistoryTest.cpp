@@ -16,6 +16,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/Mesh.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -29,7 +30,6 @@
 #include <functional>
 #include <list>
 #include <optional>
-#include <random>
 #include <thread>
 #include <tuple>
 
@@ -105,7 +105,7 @@ class SavesMigratedFiles : public IDocMgmtHandler {
 
 #define EXPECT_OK(status) EXPECT_TRUE((status).isOk()) << ToHString((status).toString())
 
-class AssemblyHistoryTest : public BackupsTest, public testing::WithParamInterface<bool> {
+class AssemblyHistoryTest : public BackupsTest, public testing::WithParamInterface<bool>, protected Choices {
 protected:
   AssemblyHistoryTest();
   void TearDown() override;
@@ -127,11 +127,6 @@ private:
     Segment* segment = nullptr;
   };
 
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   std::string newText() { return std::to_string(++m_nTexts); }
   std::wstring newPath(const std::string& name);
   void log(const std::string& step, const Open* = nullptr);
@@ -191,7 +186,6 @@ private:
   State m_oldState;
   SavesMigratedFiles m_handler;
 
-  std::mt19937 m_random;
   unsigned m_nTexts = 0;
   // Entities also watch the parts of parts. These then keep their files, so that each role means one document.
   bool m_bIndirect = false;

@@ -11,6 +11,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Links/Component.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/Seeds.h"
@@ -18,7 +19,6 @@
 #include <algorithm>
 #include <array>
 #include <list>
-#include <random>
 #include <set>
 
 namespace Qv::WholeTests {
@@ -79,17 +79,12 @@ struct OpenDesign : Design {
   }
 };
 
-class ComponentHistoryTest : public BackupsTest, public testing::WithParamInterface<bool> {
+class ComponentHistoryTest : public BackupsTest, public testing::WithParamInterface<bool>, protected Choices {
 protected:
   void run(unsigned seed);
   std::string m_log;  // the steps of the running history
 
 private:
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   std::string newText() { return std::to_string(++m_nTexts); }
   std::wstring newPath(int level) {
     return (m_project / (std::to_string(level) + "-" + newText() + ".design")).wstring();
@@ -137,7 +132,6 @@ private:
   void compare() const;
 
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
-  std::mt19937 m_random;
   unsigned m_nTexts = 0;
   std::filesystem::path m_project;
   std::map<std::wstring, Design> m_files, m_backups;  // by the path of the document

@@ -22,11 +22,11 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/Mesh.h"
 #include "Tests/Seeds.h"
 
 #include <algorithm>
-#include <random>
 
 namespace Qv::ContextHistory {
 namespace {
@@ -78,7 +78,8 @@ bool isInXRef(const std::wstring& path) { return path.find(L"/_XRef_/") != std::
 
 class ContextHistoryTest : public LinkedDocumentsTest,
                            public testing::WithParamInterface<bool>,
-                           public DocumentEventSite {
+                           public DocumentEventSite,
+                           protected WholeTests::Choices {
 protected:
   ContextHistoryTest() {
     BackupsTest::enableAutoSave();
@@ -99,11 +100,6 @@ protected:
 
 private:
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   void log(const std::string& step, const Document* document = nullptr) {
     m_log += "\n" + step;
     if (document) m_log += " " + name(document);
@@ -165,7 +161,6 @@ private:
   const ConfiguredDesigns m_application;
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
   DocumentMgr* const m_pMgr = DocumentMgr::get();
-  std::mt19937 m_random;
   unsigned m_nIds = 0;
   std::filesystem::path m_project;
   std::map<std::string, std::string> m_meshes;             // by the id of the state that has it

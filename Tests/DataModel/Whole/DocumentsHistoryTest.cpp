@@ -14,6 +14,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/Json.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/Mesh.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -23,7 +24,6 @@
 #include <fstream>
 #include <list>
 #include <optional>
-#include <random>
 #include <set>
 
 namespace Qv::DocumentsHistory {
@@ -119,7 +119,9 @@ bool mayHold(const Open& target, const Open& source, const Asset* asset) {
   return true;
 }
 
-class DocumentsHistoryTest : public BackupsTest, public testing::WithParamInterface<bool> {
+class DocumentsHistoryTest : public BackupsTest,
+                             public testing::WithParamInterface<bool>,
+                             protected WholeTests::Choices {
 protected:
   void run(unsigned seed);
   std::string m_log;  // the steps of the running history
@@ -127,11 +129,6 @@ protected:
 private:
   using Written = std::map<const Asset*, AssetState>;
 
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   Asset* anyAsset(const Open& open) { return open.document->allAsset(next(open.document->allAssets())); }
   std::string newText() { return std::to_string(++m_nTexts); }
   std::wstring newPath(int level);
@@ -178,7 +175,6 @@ private:
   void compare(bool withImages);
 
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
-  std::mt19937 m_random;
   unsigned m_nTexts = 0;
   std::filesystem::path m_project;
   std::map<std::wstring, State> m_files, m_backups;  // by the path of the document

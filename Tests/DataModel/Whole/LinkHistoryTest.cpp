@@ -10,12 +10,12 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/Seeds.h"
 
 #include <algorithm>
 #include <list>
-#include <random>
 #include <set>
 
 namespace Qv::LinkHistory {
@@ -64,17 +64,14 @@ struct OpenDesign : File {
   std::vector<Shown> done, undone;
 };
 
-class LinkHistoryTest : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
+class LinkHistoryTest : public LinkedDocumentsTest,
+                        public testing::WithParamInterface<bool>,
+                        protected WholeTests::Choices {
 protected:
   void run(unsigned seed);
   std::string m_log;  // the steps of the running history
 
 private:
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   std::string newText() { return std::to_string(++m_nTexts); }
   Path newPath(int level) {
     return (m_project / (next(2) == 0 ? "a" : "b") / (std::to_string(level) + "-" + newText() + ".design")).wstring();
@@ -118,7 +115,6 @@ private:
   void compare();
 
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
-  std::mt19937 m_random;
   unsigned m_nTexts = 0;
   std::filesystem::path m_project;
   std::map<Path, File> m_files;

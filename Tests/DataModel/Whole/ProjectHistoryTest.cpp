@@ -9,6 +9,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/Seeds.h"
 
@@ -16,7 +17,6 @@
 #include <array>
 #include <list>
 #include <map>
-#include <random>
 #include <set>
 
 namespace Qv::ProjectHistory {
@@ -51,18 +51,15 @@ struct OpenProjectFile : ProjectFile {
   std::vector<ShownParts> done = {}, undone = {};
 };
 
-class ProjectHistoryTest : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
+class ProjectHistoryTest : public LinkedDocumentsTest,
+                           public testing::WithParamInterface<bool>,
+                           protected WholeTests::Choices {
 protected:
   void run(unsigned seed);
   std::string m_log;
 
 private:
   using Open = OpenProjectFile;
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   void log(const std::string& step, const Path& path) {
     m_log += "\n" + step + " " + fs::relative(path, m_root).string();
   }
@@ -103,7 +100,6 @@ private:
   void step();
 
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
-  std::mt19937 m_random;
   unsigned m_nPaths = 0;
   Path m_root;
   std::map<Path, ProjectFile> m_files;

@@ -14,6 +14,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Links/Component.h"
+#include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/Mesh.h"
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/Seeds.h"
@@ -22,7 +23,6 @@
 #include <fstream>
 #include <functional>
 #include <list>
-#include <random>
 #include <set>
 
 namespace Qv::RequestHistories {
@@ -57,7 +57,10 @@ private:
   const Script m_script;
 };
 
-class RequestHistoryTest : public BackupsTest, public DocumentEventSite, public RequestEventSite {
+class RequestHistoryTest : public BackupsTest,
+                           public DocumentEventSite,
+                           public RequestEventSite,
+                           protected WholeTests::Choices {
 protected:
   void SetUp() override {
     BackupsTest::SetUp();
@@ -73,11 +76,6 @@ protected:
   std::string m_log;
 
 private:
-  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
-  template <class Container>
-  auto& any(Container& all) {
-    return *std::next(all.begin(), next(all.size()));
-  }
   void log(const std::string& step, const Open* open = nullptr) {
     m_log += "\n" + std::string(2 * m_depth, ' ') + step;
     if (open) m_log += " " + std::filesystem::path(open->document->path()).stem().string();
@@ -134,7 +132,6 @@ private:
                         false};
   SegmentType m_design{&m_assetType, SegmentType::eDesign, true};
 
-  std::mt19937 m_random;
   std::filesystem::path m_project;
   unsigned m_nTexts = 0, m_depth = 0;
   std::list<Open> m_open;
