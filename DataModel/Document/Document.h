@@ -42,8 +42,8 @@ public:
   // Null when the file's type is not registered.
   DocumentType* documentType() const;
   void documentType(DocumentType*);
-  // The identifier stays through all saves. A save as gives a new one, and a copy gets one when it is opened, the same
-  // at each open from there. Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
+  // The identifier stays through all saves. A save as gives a new one, and a copy gets one each time it is opened.
+  // Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
   const boost::uuids::uuid& identifier() const;
   void identifier(const boost::uuids::uuid&, bool updateRegistry);
   // The version names one state of the content. Each save adds it to the previously saved ones.

@@ -233,13 +233,12 @@ void DocumentImpl::readPackage(Status& status) {
   status += loadingBlobs;
   if (status.isError()) return report(blobsNotLoaded, name, status);
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
-  // The file is a copy. A document and the one that others reference from the same file still have one identifier.
   m_flags.openedAsCopy = true;
   const std::wstring lineage = lineageUrl();
-  const std::wstring seed =
-      lineage.empty() ? fromUuid(identifier()) + LinkUtility::realPath(LinkUtility::originalPathOf(m_pDocument))
-                      : lineage;
-  identifier(UuidGenerator::generateSeededUuid(seed), /*updateRegistry*/ false);
+  identifier(lineage.empty() ? DocumentMgr::get()->impl()->identifierOfCopy(
+                                   LinkUtility::realPath(LinkUtility::originalPathOf(m_pDocument)))
+                             : UuidGenerator::generateSeededUuid(lineage),
+             /*updateRegistry*/ false);
 }
 
 void DocumentImpl::noteRecoveryCopy() {

@@ -202,6 +202,13 @@ void DocumentMgrImpl::removeDocumentTag(const Document* document) {
   m_documentTags.erase(document);
 }
 
+boost::uuids::uuid DocumentMgrImpl::identifierOfCopy(const std::wstring& file) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
+  boost::uuids::uuid& known = m_identifiersOfCopies[file];
+  if (!m_documentsByUuid.contains(known)) known = UuidGenerator::generateRandomUuid();
+  return known;
+}
+
 void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {
   const std::wstring key = genericKey(newPath), file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eWriter);

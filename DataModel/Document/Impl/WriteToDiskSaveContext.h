@@ -22,7 +22,7 @@ class WriteToDiskSaveContext : public SaveContext {
 public:
   enum ESaveState { eWritePending = 1, eStepFailed = 4 };
 
-  // A new document, which gets its identifier when it is opened, and has no name and no properties.
+  // A new document, which gets a new identifier each time it is opened, and has no name and no properties.
   WriteToDiskSaveContext(std::vector<Asset*> assets, DocumentType*, const std::wstring& path);
   ~WriteToDiskSaveContext() override;
 

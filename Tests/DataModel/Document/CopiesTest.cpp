@@ -125,6 +125,9 @@ TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
                                                                          opened->path(), status, nullptr);
   EXPECT_FALSE(opened->asset(0u)->addAssetRef(referenced->asset(0u), LinkMgmtType::ELinkType::eRequired,
                                               LinkMgmtType::EPathType::eRelative));  // to itself
+  const boost::uuids::uuid first = opened->identifier();
+  DocumentMgr::get()->impl()->closeAll();
+  EXPECT_NE(open(path("deep/copy.design"))->identifier(), first);  // Many designs may begin as this copy.
 }
 
 // An original, its copy for references and one that a user has made all have the same identity.
