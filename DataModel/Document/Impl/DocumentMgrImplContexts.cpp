@@ -19,6 +19,7 @@
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
@@ -144,6 +145,13 @@ Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* pa
   if (!document) return nullptr;
   opened.keep();
   if (!alreadyOpen) document->impl()->postOpen();
+  const XRefContext* const context = m_pImpl->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
+  if (context && context->lacksSaveOfOriginal(document))
+    status.addWarning(formatText(StringTable::getLocalizedString("QvDataModel", "SavedSinceCopied",
+                                                                 "%1% has been saved since the state that is edited "
+                                                                 "here, which lacks any change made there."),
+                                 document->originalPath()),
+                      "SavedSinceCopied");
   return document;
 }
 

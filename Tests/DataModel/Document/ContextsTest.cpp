@@ -378,6 +378,36 @@ TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
   }
 }
 
+TEST_P(Contexts, WhoEditsAPartThatWasSavedMeanwhileIsTold) {
+  make("part");
+  open("part")->saveCopyAs(path("copy"), m_status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  open("part")->close();
+  for (const std::string name : {"part", "copy"}) {
+    SCOPED_TRACE(name);
+    make("top", {name});
+    Document* top = open("top");
+    const auto isTold = [&] {
+      Status status;
+      EXPECT_TRUE(m_pMgr->openForReferenceXA(path(name), top, status, {}));
+      return status.matchingWarning("SavedSinceCopied").first;
+    };
+    rename(name, L"mended");
+    EXPECT_EQ(isTold(), GetParam());  // Without copies the assembly shows what was mended.
+    ASSERT_TRUE(top->close());
+    top = open("top");
+    EXPECT_FALSE(isTold());
+    Document* const part = edit(name, top);
+    EXPECT_EQ(root(part)->name(), L"mended");
+    renameAndSave(part, L"edited");
+    EXPECT_FALSE(isTold());
+    rename(name, L"mended again");
+    EXPECT_TRUE(isTold());
+    std::filesystem::copy_file(part->path(), file(name), std::filesystem::copy_options::overwrite_existing);
+    EXPECT_FALSE(isTold());
+    m_pMgr->impl()->closeAll();
+  }
+}
+
 TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {
   make("part");
   make("a", {"part"});

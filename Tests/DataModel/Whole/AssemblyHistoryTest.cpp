@@ -528,7 +528,7 @@ void AssemblyHistoryTest::editInContext(Open& parent) {
     log("take into the context", &part);
     Status status;
     EXPECT_EQ(DocumentMgr::get()->openForReferenceXA(part.path, parent.document, status, nullptr), part.document);
-    EXPECT_OK(status);
+    EXPECT_TRUE(status.isOk() || status.matchingWarning("SavedSinceCopied").first) << ToHString(status.toString());
     part.isInContext = true;
   }
   next(2) == 0 ? transaction(part) : saveAndUndo(part);

@@ -167,6 +167,7 @@ private:
   std::map<std::string, std::set<std::string>> m_earlier;  // by id: the states that it was made from
   Files m_files;                                           // also the copies in contexts
   std::map<std::string, File> m_saved;                     // all that was ever saved, by id
+  std::set<std::string> m_savedAgain;
   std::map<Document*, Open> m_open;
 };
 
@@ -369,6 +370,10 @@ void ContextHistoryTest::editInContext(Document* parent) {
   Status status;
   Document* const part = m_pMgr->openForReferenceXA(original, parent, status, {});
   opened(part, status);
+  const std::string saved = m_files.at(original).id, edited = m_open.at(part).file.id;
+  const bool isTold = status.matchingWarning("SavedSinceCopied").first;
+  if (saved != edited && (m_earlier[edited].contains(saved) ? isTold && !m_savedAgain.contains(saved) : !isTold))
+    throw std::runtime_error(name(part) + " goes back to " + edited + ", and the file of the part holds " + saved);
   if (part != target) {
     m_log += ", led over from " + name(target);
     lead(parent, component, part);
@@ -396,6 +401,7 @@ void ContextHistoryTest::documentSaved(DocumentEvent* event) {
   const auto& [document, open] = *found;
   m_log += "\n    saved " + name(document) + " " + open.state.id;
   if (!open.file.id.empty()) isMadeFrom(open.state.id, open.file.id);
+  if (m_saved.contains(open.state.id)) m_savedAgain.insert(open.state.id);
   found->second.file = m_files[document->path()] = m_saved[open.state.id] = asFile(open);
 }
 
@@ -718,7 +724,7 @@ void ContextHistoryTest::run(unsigned seed) {
   m_random.seed(seed);
   m_project = folder() / std::to_string(seed);
   m_nIds = 0;
-  m_meshes.clear(), m_earlier.clear(), m_files.clear(), m_saved.clear(), m_open.clear();
+  m_meshes.clear(), m_earlier.clear(), m_files.clear(), m_saved.clear(), m_savedAgain.clear(), m_open.clear();
   m_log = "seed " + std::to_string(seed);
   makeFile("bolt", {});
   makeFile("parts/nut", {});
