@@ -80,11 +80,18 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
            "pTargetDoc->isCloud() || pTargetDoc->impl()->openedFromArchive()");
   LinkMgr* const links = LinkMgr::get(m_pDocument);
   std::wstring name = linkName.empty() ? links->getLinkName(document) : linkName;
+  const auto makeLink = [&] {
+    return links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true) != nullptr;
+  };
   // Entities find their reference by guid and name. A link that was led here may have one whose target is still open.
   if (linkName.empty() && links->linkInfo(name) && xAssetRef(target->guid(), name))
     name = fromUuid(UuidGenerator::generateRandomUuid());
-  if (links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true))
-    return record(new XAssetRef(m_pAsset, target, name, linkType));
+  bool isLinked = makeLink();
+  if (!isLinked && links->linkInfo(name)) {  // Another asset uses it, and it was led elsewhere.
+    name = fromUuid(UuidGenerator::generateRandomUuid());
+    isLinked = makeLink();
+  }
+  if (isLinked) return record(new XAssetRef(m_pAsset, target, name, linkType));
   QV_CHECK(Test::TestMgr::testing(), "false");
   return nullptr;
 }

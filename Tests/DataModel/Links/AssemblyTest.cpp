@@ -1382,6 +1382,33 @@ TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
   save(top);
 }
 
+// The link stays where it was led, since another asset uses it.
+TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  rename("screw", L"screw");
+  make("top");
+  Document* const top = open("top");
+  Segment* const designs[] = {root(top)->segment(), createAsset(top, L"Second")->segment(SegmentType::eDesign)};
+  Status status;
+  const Document* const bolt = DocumentMgr::get()->openForReference(path("bolt"), status, nullptr);
+  for (Segment* const design : designs) design->addRoot(Component::make(design, root(bolt)), "bolt");
+  EXPECT_TRUE(
+      LinkMgr::get(top)->updateLink(onlyLink(top)->name(), path("screw"), ELinkType::eRequired, EPathType::eRelative));
+  top->transactionMgr()->start(L"Delete");
+  designs[0]->removeRoot("bolt");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  save(top);
+  top->close();
+  for (const auto& [index, part] : {std::pair(0u, L"bolt"), {1u, L"screw"}}) {
+    Asset* const asset = open("top")->asset(index);
+    asset->fullyInitializeIfNeeded(status);
+    const StrongRef<Component> component = asset->segment(SegmentType::eDesign)->rootEntity("bolt");
+    EXPECT_TRUE(component->part() && root(component->part()->segment()->document())->name() == part) << index;
+  }
+}
+
 TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
   for (const EPathType pathType : {EPathType::eRelative, EPathType::eNoPath}) {
     make("bolt");
