@@ -53,6 +53,14 @@ bool usesLinkName(const Asset* asset, const std::wstring& name) {
   return false;
 }
 
+// Also those that an undo or redo may bring back.
+std::vector<Asset*> assetsOf(const Document* document) {
+  std::vector<Asset*> assets = document->impl()->collectAllAssets();
+  const std::set<Asset*>& detached = document->impl()->detachedAssets();
+  assets.insert(assets.end(), detached.begin(), detached.end());
+  return assets;
+}
+
 void renameLinkInAsset(Asset* asset, const std::wstring& name, const std::wstring& newName) {
   for (unsigned i = 0; i < asset->refdAssets(); ++i)
     if (XAssetRef* const record = asset->xAssetRef(i); record->linkName() == name) record->linkName(newName);
@@ -333,7 +341,7 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
     indirectLinksChanged();
   }
   if (m_pDocument)
-    for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) renameLinkInAsset(asset, name, newName);
+    for (Asset* const asset : assetsOf(m_pDocument)) renameLinkInAsset(asset, name, newName);
   const Irrevocable irrevocable;
   LinkMgrEvent event(link, newName, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);

@@ -1313,6 +1313,37 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
   EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
 }
 
+TEST_P(AssemblyTest, anAssetThatComesBackKnowsTheNewNameOfItsLink) {
+  make("bolt");
+  for (const bool isReopened : {false, true}) {
+    make("top");
+    Document* top = open("top");
+    Status status;
+    const auto second = [&] {
+      top->asset(1u)->fullyInitializeIfNeeded(status);
+      return top->asset(1u)->segment(SegmentType::eDesign);
+    };
+    createAsset(top, L"Second");
+    const Document* const bolt = DocumentMgr::get()->openForReference(path("bolt"), status, nullptr);
+    second()->addRoot(Component::make(second(), root(bolt)), "bolt");
+    save(top);
+    if (isReopened) top->close();
+    top = DocumentMgr::get()->open(path("top"), status);
+
+    top->startTransacting();
+    top->transactionMgr()->start(L"Delete");
+    top->asset(1u)->markForDelete(status);
+    top->transactionMgr()->commit();
+    LinkMgr::get(top)->updateLinkName(onlyLink(top), L"renamed");
+    top->transactionMgr()->undo();
+    EXPECT_TRUE(top->save(status)) << ToHString(status.toString());
+    top->close();
+    top = open("top");
+    EXPECT_TRUE(StrongRef<Component>(second()->rootEntity("bolt"))->part()) << isReopened;
+    top->close();
+  }
+}
+
 TEST_P(AssemblyTest, theFormerNameOfALinkCanBeGivenToOneToACopyOfItsFile) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
