@@ -185,13 +185,19 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
   }
   // The real one: a project that is mounted by a symbolic link names the folder and its copies in two ways.
   const Path copies = LinkUtility::realPath(Path(shared).parent_path().wstring());
-  const auto isAmongThem = [&](const auto& entry) { return entry.first.parent_path() == copies; };
-  const auto locked = std::ranges::find_if(m_folders, isAmongThem);
-  const Path folder = locked == m_folders.end() ? lockFolderIn(copies, status) : locked->first;
-  return folder.empty() ? std::wstring() : (folder / Path(source).filename()).generic_wstring();
+  const Path name = Path(source).filename();
+  const bool canKeepWork = isWritableFolder(Path(original).parent_path());
+  const auto hasRoom = [&](const Path& folder) {
+    return canKeepWork || m_copies.contains(folder / name) || !mayHoldSavedWork(folder / name, source);
+  };
+  const auto locked = std::ranges::find_if(
+      m_folders, [&](const auto& entry) { return entry.first.parent_path() == copies && hasRoom(entry.first); });
+  const Path folder = locked == m_folders.end() ? lockFolderIn(copies, hasRoom, status) : locked->first;
+  return folder.empty() ? std::wstring() : (folder / name).generic_wstring();
 }
 
-XRefContext::Path XRefContext::lockFolderIn(const Path& copies, Status& status) {
+XRefContext::Path XRefContext::lockFolderIn(const Path& copies, const std::function<bool(const Path&)>& hasRoom,
+                                            Status& status) {
   Path folder;
   // Another program may take a new folder at once, but hardly three in a row.
   for (int number = m_number, made = 0; made < 3; ++number) {
@@ -202,7 +208,7 @@ XRefContext::Path XRefContext::lockFolderIn(const Path& copies, Status& status) 
     } else if (errno != EEXIST) {
       break;
     }
-    if (std::unique_ptr<const FolderLock> lock = lockIfFree(folder)) {
+    if (std::unique_ptr<const FolderLock> lock = lockIfFree(folder); lock && hasRoom(folder)) {
       m_folders.emplace(folder, Folder{std::move(lock), MadeFiles::isNoted(folder)});
       return folder;
     }

@@ -8,6 +8,7 @@
 
 #include <boost/filesystem/path.hpp>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -36,7 +37,8 @@ public:
   std::wstring name() const { return std::to_wstring(m_number); }
 
   // The path that the private copy of `source` has, which is the original or a copy of it. Its folder is made and
-  // locked. Empty, with the reason in the status, when that fails.
+  // locked. Where saved work can't be kept beside the original, none lies at that path. Empty, with the reason in the
+  // status, when that fails.
   std::wstring placeCopy(const std::wstring& source, const std::wstring& original, Status& status);
   // Copies the source to that path, and with it the files beside it whose names begin with its stem, unless the context
   // has those already. Saved work that lies at that path, also that of a process that was killed, is kept as in
@@ -76,9 +78,9 @@ private:
 
   static void rescueFrom(const Path& folder, const Originals&);
   static FileState stateOf(const Path& file);
-  // The folder of the first number, from the context's own on, that no other context uses there. Empty, with the reason
-  // in the status, when it can't be made.
-  Path lockFolderIn(const Path& copies, Status& status);
+  // The folder of the first number, from the context's own on, that has room and that no other context uses there.
+  // Empty, with the reason in the status, when it can't be made.
+  Path lockFolderIn(const Path& copies, const std::function<bool(const Path&)>& hasRoom, Status& status);
   void copyNeighbours(const Path& source, const Path& folder);
   bool mayHoldSavedWork(const Path& file, const Path& source) const;
   void remove(const Path& file, const Copy&);

@@ -243,10 +243,18 @@ TEST_P(Contexts, WorkThatCanNotBeKeptBesideItsPartIsToldOf) {
     EXPECT_EQ(m_status.toString().find(copy) != std::wstring::npos, isProtected) << m_status.toString();
   }
   ASSERT_TRUE(top->close());
-  Status status;
-  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("project/part"), open("top"), status, {}));
-  EXPECT_NE(status.toString().find(copy), std::wstring::npos) << status.toString();
+  for (const wchar_t* const work : {L"edited again", L"and again"}) {
+    Document *const next = open("top"), *const again = edit("project/part", next);
+    EXPECT_EQ(root(again)->name(), L"part");
+    renameAndSave(again, work);
+    ASSERT_TRUE(next->close());
+  }
   std::filesystem::permissions(folder() / "project", std::filesystem::perms::owner_all);
+  ASSERT_TRUE(open("top")->close());
+  std::set<std::wstring> kept;
+  for (const char* const version : {"1", "2", "3"})
+    kept.insert(root(open("project/part (other version " + std::string(version) + ")"))->name());
+  EXPECT_EQ(kept, (std::set<std::wstring>{L"and again", L"edited", L"edited again"}));
 }
 
 TEST_P(Contexts, WorkInTheTemporaryFolderIsKeptBesideItsPartAsSoonAsThatCanBe) {
