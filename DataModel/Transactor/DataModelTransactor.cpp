@@ -1,6 +1,8 @@
 #include "DataModel/Transactor/DataModelTransactor.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/Impl/BlobHistory.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -9,6 +11,7 @@
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "DataModel/entity/Impl/WaitingObservers.h"
+#include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 
@@ -63,9 +66,11 @@ void DataModelTransactor::noteExpecting(const Entity* subject) {
   if (observers && observers->isExpecting()) m_expecting.emplace(subject);
 }
 
+// Entities that come back may need what a save has swept.
 void DataModelTransactor::markChanged(Asset* asset) {
-  if (std::find(m_changedAssets.rbegin(), m_changedAssets.rend(), asset) == m_changedAssets.rend())
-    m_changedAssets.push_back(asset);
+  if (std::find(m_changedAssets.rbegin(), m_changedAssets.rend(), asset) != m_changedAssets.rend()) return;
+  m_changedAssets.push_back(asset);
+  catchAndAlert([&] { asset->impl()->blobHistory().takeBackFolders(); });
 }
 
 // ---- the end of a replay ----

@@ -12,6 +12,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Streams/ZipFolder.h"
+#include "Platform/Streams/ZipPart.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -33,14 +34,19 @@ void BlobHistory::keep(const BlobLists& lists) {
   std::unique_lock lock(m_mutex);
   if (!hasHistory(m_pAsset)) {
     m_parts.clear();
+    m_folders.clear();
     m_files.clear();
     m_filesNamedAnew.clear();
     return;
   }
   for (IBlobFolder* const folder : lists.folders())
-    if (const BlobPartFolder* const parts = BlobPartFolder::from(folder))
+    if (const BlobPartFolder* const parts = BlobPartFolder::from(folder)) {
       for (const auto& [path, part] : parts->mapBlobParts())
         if (part->isStored() && !(folder->isUsed() && part->isUsed())) keepPart(*part);
+    } else if (const ZipPart* const file =
+                   folder->isUsed() || !folder->zipFolder() ? nullptr : folder->zipFolder()->getPart(folder->name())) {
+      m_folders.insert_or_assign(folder->name(), file->content().detached());
+    }
   lock.unlock();
   keepNamedFiles();
 }
@@ -93,6 +99,18 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
     part->m_pZipPart = folder->zipFolder()->createPart(part->zipPartName(), kept.content);
   }
   return part;
+}
+
+// As if no save had swept them. A folder that was made anew since keeps its own file.
+void BlobHistory::takeBackFolders() {
+  std::unique_lock lock(m_mutex);
+  const std::map<std::wstring, ZipContent> folders = std::exchange(m_folders, {});
+  lock.unlock();
+  for (const auto& [name, file] : folders) {
+    if (m_pAsset->blobFolder(name, /*isBlobFolder*/ true, /*create*/ false)) continue;
+    const IBlobFolder* const folder = m_pAsset->blobFolder(name, /*isBlobFolder*/ true, /*create*/ true);
+    if (folder && folder->zipFolder()) folder->zipFolder()->createPart(name, file);
+  }
 }
 
 void BlobHistory::fileNamed(const std::wstring& file) {

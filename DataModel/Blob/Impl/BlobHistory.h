@@ -22,6 +22,7 @@ public:
   void keepNamedFiles();        // the same for an asset that is deleted or undone, which a save passes over
   // Puts a swept part into its folder again, without a blob. Null when none was kept. Throws when it finds no room.
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
+  void takeBackFolders();  // The same for the files of the blob folders that a sweep has taken away.
 
   void fileNamed(const std::wstring& file);  // an image was set to it
   bool isEmpty() const;
@@ -47,6 +48,7 @@ private:
   Asset* const m_pAsset;
   mutable std::mutex m_mutex;
   std::map<Key, Kept> m_parts;
+  std::map<std::wstring, ZipContent> m_folders;  // the files of blob folders, by their names
   std::map<std::wstring, NamedFile> m_files;
   std::vector<std::wstring> m_filesNamedAnew;
 };

@@ -294,4 +294,30 @@ TEST_F(BlobTest, ABlobFolderIsLoadedByTheSerializerOfItsNameAndSweptWhenUnused) 
   Alerts alerts;
   EXPECT_EQ(BlobMgr::get()->blobSerializer("leaf"), nullptr);
 }
+
+TEST_F(BlobTest, TheFileOfABlobFolderComesBackWithTheEntitiesOfItsAsset) {
+  Asset* const other = createAsset(m_pDocument, L"Other");
+  TransactionMgr* const history = m_pDocument->transactionMgr();
+  const auto folderOf = [](const Asset* asset, bool create) {
+    return static_cast<BlobFolder*>(asset->blobFolder(L"Sheet", /*isBlobFolder*/ true, create));
+  };
+  for (const Asset* const one : {asset(), other})
+    EXPECT_TRUE(folderOf(one, /*create*/ true)->createZipArchiveFromFile(writeFile("sheet", "cells")));
+  const auto isBackAfter = [&](const std::function<void()>& step) {
+    other->markDirty(/*newRevision*/ true);
+    saveAnyway();  // It sweeps both, since nothing marks them used.
+    EXPECT_FALSE(folderOf(asset(), /*create*/ false) || folderOf(other, /*create*/ false));
+    fs::remove(path("sheet"));
+    step();
+    const BlobFolder* const folder = folderOf(asset(), /*create*/ false);
+    return folder && folder->extractZipArchiveToFile(path("sheet")) && readFile(path("sheet")) == "cells" &&
+           !folderOf(other, /*create*/ false);
+  };
+  addNote(asset(), "note", "text", /*external*/ false);
+  EXPECT_TRUE(isBackAfter([&] { history->undo(); }));
+  EXPECT_TRUE(isBackAfter([&] { history->redo(); }));
+  history->start(L"Delete");
+  design(asset())->removeRoot("note");
+  EXPECT_TRUE(isBackAfter([&] { history->abort(); }));
+}
 }
