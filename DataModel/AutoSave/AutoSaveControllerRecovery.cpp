@@ -125,8 +125,9 @@ void settle(Document* document, const AutoSavedFileInfo& record, Status& status)
   const std::wstring& source = record.oriSourceFile();
   const Document* const atSource = source.empty() ? nullptr : DocumentMgr::get()->document(source);
   if (atSource && atSource != document)
-    status.addWarning(formatText(L"%1% is open already. What was recovered of it is %2%.", atSource->originalPath(),
-                                 document->path()));
+    status.addWarning(
+        formatText(L"%1% is open already. What was recovered of it has no file yet: a save writes it to %2%.",
+                   atSource->originalPath(), document->path()));
 }
 }
 

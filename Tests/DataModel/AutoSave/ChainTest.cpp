@@ -619,7 +619,8 @@ TEST_P(ContextRecoveryTest, WhatIsBeingEditedInContextAgainComesBackBesideItsOri
   Status status;
   EXPECT_TRUE(controller().recover(record, status));
   const std::wstring other = path("bolt (other version 1)");
-  EXPECT_NE(status.toString().find(path("bolt") + L" is open already. What was recovered of it is " + other),
+  EXPECT_NE(status.toString().find(path("bolt") + L" is open already. What was recovered of it has no file yet: a " +
+                                   L"save writes it to " + other),
             std::wstring::npos);
   const Document* const recovered = DocumentMgr::get()->document(other);
   ASSERT_TRUE(recovered);
