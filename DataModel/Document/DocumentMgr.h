@@ -159,7 +159,8 @@ public:
                                            bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
                                            AssetUuidGenerator*);
   // Closes every asset that nothing locks, also an active one or one with unsaved changes: lock those first. A document
-  // stays open without its assets. Answers how many `getUnreferencedAssets` listed, closed or not.
+  // stays open without its assets, and what is opened meanwhile doesn't find them there. Answers how many
+  // `getUnreferencedAssets` listed, closed or not.
   unsigned closeUnreferencedAssets();
   void remove(const Document*);  // from the registry only
 

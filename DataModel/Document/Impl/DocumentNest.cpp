@@ -1,6 +1,7 @@
 #include "DataModel/Document/Impl/DocumentNest.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -42,10 +43,15 @@ std::wstring linksToItselfMessage(const Document* document) {
                      Strings::sanitizeName(document->displayName()));
 }
 
-std::wstring otherVersionMessage(const LinkInfo& link, const Document* document, bool isAssetMissing) {
+enum class ELacking { eVersion, eAsset, eClosedAsset };
+
+std::wstring lackingMessage(const LinkInfo& link, const Document* document, ELacking lacking) {
   const std::wstring file = LinkUtility::fileName(link.designFilePath());
   const std::wstring name = Strings::sanitizeName(document->displayName());
-  if (isAssetMissing)
+  if (lacking == ELacking::eClosedAsset)
+    return nestMessage("ReferencedAssetIsClosed",
+                       "%1% is open without a design that %2% references. Close both to find it again.", file, name);
+  if (lacking == ELacking::eAsset)
     return nestMessage("ReferencedDocumentLacksAsset",
                        "%1% lacks a design that %2% references. Either that was deleted there, or the file was "
                        "replaced by an older version or by another document.",
@@ -324,7 +330,11 @@ void DocumentNest::connect(File& root) {
     reference.asset = target->document->findInAllAsset(reference.stored.targetAsset);
     const bool isAssetMissing = !reference.asset && reference.stored.source;
     if (!target->isVersionTold && (isAssetMissing || reference.link->wasSavedWithLaterVersion(target->document))) {
-      root.status.addWarning(otherVersionMessage(*reference.link, file.document, isAssetMissing));
+      const ClosedAssets& closed = target->document->impl()->closedAssets();
+      const ELacking lacking = !isAssetMissing                                 ? ELacking::eVersion
+                               : closed.contains(reference.stored.targetAsset) ? ELacking::eClosedAsset
+                                                                               : ELacking::eAsset;
+      root.status.addWarning(lackingMessage(*reference.link, file.document, lacking));
       target->isVersionTold = true;
     }
     if (isAssetMissing) continue;  // Nothing would lock the document.

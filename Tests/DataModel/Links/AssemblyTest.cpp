@@ -419,6 +419,24 @@ TEST_P(AssemblyTest, aPartWithoutTheAssetIsToldAndNotKeptOpen) {
   EXPECT_TRUE(top->asset(0u)->xAssetRef(0u)->isNull());
 }
 
+TEST_P(AssemblyTest, aPartWhoseAssetIsClosedIsTold) {
+  Document* const part = create("part");
+  createAsset(part, L"Second");
+  save(part);
+  part->close();
+  make("top", {"part"});
+  Document* const other = create("other");
+  Status status;
+  const Document* const used = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
+  EXPECT_TRUE(other->asset(0u)->addAssetRef(used->asset(1u), ELinkType::eRequired, EPathType::eRelative));
+  save(other);
+  other->close();
+  EXPECT_TRUE(partOf(open("top"))->asset(1u)->close());
+  DocumentMgr::get()->open(path("other"), status, nullptr);
+  EXPECT_EQ(status.toString(),
+            L"part.design is open without a design that other.design references. Close both to find it again.");
+}
+
 TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
   make("a");
   make("b", {"a"});
