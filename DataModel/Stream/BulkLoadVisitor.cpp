@@ -11,11 +11,13 @@
 #include <utility>
 
 namespace Qv {
-// A class with a new member and its old version reads an old file like a damaged one. Its author has to be told which.
+// A class reads an old file like a damaged one when it has a new member and its old version, or registers the member
+// for that version, too. Its author has to be told which.
 void BulkLoadVisitor::blameClass() {
   if (const MetaType* const type = std::exchange(m_pClassBeingRead, nullptr); type && visitorStatus().isError())
     addStatus(StatusCode::makeError(formatText(
-        L"An object of type %1% does not fit its stored data. If its class has changed, was the version raised?",
+        L"An object of type %1% does not fit its stored data. If its class has changed, was the version raised, and "
+        L"do the older ones still register just their own members?",
         type->name())));
 }
 

@@ -7,7 +7,9 @@
 
 namespace Qv {
 // The meta type of the entity class T, which is made by T(segment, id) and registers its members in
-// initializeMemberSet(version, set). A class with older versions may have a QV_MIGRATION_HELPER and a conversion,
+// initializeMemberSet(version, set). That is also called with the number of an older version, for its files, and then
+// has to register just the members that the class had: if (version > 0) set->addNewMember("title", &m_title);
+// A class with older versions may have a QV_MIGRATION_HELPER and a conversion,
 //   EMigrationStatus postMigrate(std::uint32_t storedVersion);
 // which runs after that of its base class, on a loading thread. The answer eIncomplete keeps the helper for a migrator.
 template <class T>
