@@ -123,7 +123,7 @@ void run(Qv::AssetType* staff, const std::wstring& path) {
   std::cout << "After the cut: " << george(document)->salary() << '\n';
   document->transactionMgr()->undo();
 
-  document->path(path);
+  if (!document->path(path)) throw std::runtime_error("An open document has the path already");
   check(status, document->save(status));
   document->close();
 
@@ -146,6 +146,7 @@ void recover() {
   std::vector<Qv::AutoSavedFileInfo> records;
   Qv::AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
   for (const Qv::AutoSavedFileInfo& record : records) {
+    if (!Qv::DocumentMgr::get()->documentType(record.docIdentifier())) continue;  // of another application
     Qv::Status status;
     if (const Qv::Document* const document = Qv::AutoSaveController::get()->recover(record, status))
       std::cout << "Recovered: " << Qv::ToHString(document->displayName()) << '\n';
