@@ -99,10 +99,10 @@ void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* stream, const Visi
       stream->addQuotedText(value);
     else if constexpr (std::is_same_v<T, std::wstring>)
       stream->addQuotedText(ToHString(value));
-    else if constexpr (std::is_same_v<T, uuid>)
-      stream->addText('"' + HStringfromUuid(value) + '"');
-    else
+    else if constexpr (std::is_same_v<T, void*>)
       stream->addText("null");  // an address means nothing outside the process
+    else
+      stream->addText('"' + HStringfromUuid(value) + '"');
   });
 }
 
