@@ -65,7 +65,9 @@ public:
   void allTransientLinkNames(std::vector<std::wstring>& names) const;
   std::wstring toString() const;
 
-  // Leads a persistent link to another file or cloud version. Null when the link or the target cannot be found.
+  // Leads a persistent link to another file or cloud version. Null when the link or the target cannot be found. The
+  // next open shows the new part. A reference that is removed before that, and comes back with an undo, gets a link to
+  // the part that it had.
   std::shared_ptr<LinkInfo> updateLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType);
   std::shared_ptr<LinkInfo> updateLink(const std::wstring& name, const std::wstring& versionUrn, ELinkType);
   // Renames a persistent link, on the UI thread. Assets that use the name are loaded and marked dirty. The name of a

@@ -55,7 +55,8 @@ public:
   const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
   bool isTargetLoaded() const;
   bool isUptoDate() const;
-  void loadTarget(Status& status);  // may open a document; after a failure the reference stays pending
+  // May open a document. After a failure the reference stays pending, and also while its target is deleted.
+  void loadTarget(Status& status);
   // Gives a pending reference the test that its target has to pass; else it becomes null. The readers of files call it.
   void acceptsTarget(bool (*test)(Entity*));
 

@@ -1,4 +1,4 @@
-// The references of an asset to others: one record for each target, with the number of its uses.
+// The references of an asset to others: one record for each target and link, with the number of its uses.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
