@@ -17,7 +17,7 @@ const BlobSerializer* BlobMgr::blobSerializer(const std::string& identifier) con
 
 const BlobSerializer* BlobMgr::blobSerializer(const UniqueString* identifier) const {
   const auto found = m_serializers.find(identifier);
-  if (QV_CHECK(found != m_serializers.end())) return found->second;
+  if (QV_CHECK(found != m_serializers.end(), "false")) return found->second;
   AppLogMgr::appLogEx(AppLogMgr::eFailure,
                       "Could not find blob serializer for identifier: " + (identifier ? identifier->name() : ""),
                       "Qv::BlobMgr::blobSerializer");
