@@ -1,6 +1,7 @@
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Tests/CrashReport.h"
 #include "Tests/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
@@ -9,6 +10,7 @@
 
 int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
+  Qv::CrashReport::install();
   std::filesystem::current_path(QV_TESTS_FOLDER);  // some tests read files there
   // Neither the tests nor the programs that they start write into the user's folders. Tests of backups switch them on.
   const TemporaryFolder userData;

@@ -6,6 +6,7 @@
 #include "DataModel/Utility/CommandHandles.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Tests/CrashReport.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -72,6 +73,8 @@ protected:
 
   // Opening a file that isn't there, and making a document of a type without segments, are meant to raise an alert.
   static bool succeeds(const std::wstring& line) {
+    const std::string text = ToHString(line) + '\n';
+    const CrashReport crashReport(text);
     Alerts alerts;
     const TextCommandResult result = TextCommandMgr::get()->executeCommandWithoutOutput(line);
     EXPECT_TRUE(result.code == 0 || !result.message.empty());

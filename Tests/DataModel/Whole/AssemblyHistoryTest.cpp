@@ -112,7 +112,6 @@ protected:
   void run(unsigned seed);
 
   int m_nCheckedBackups = 0;
-  std::string m_log;  // the steps of the running history
 
 private:
   struct NoBackups : AutoSaveDisabler {  // waits for one that is being written

@@ -1,7 +1,10 @@
 #pragma once
-// The choices of a random history, which its seed repeats.
+// The choices of a random history, which its seed repeats, and its steps.
+#include "Tests/CrashReport.h"
+
 #include <iterator>
 #include <random>
+#include <string>
 
 namespace Qv::WholeTests {
 class Choices {
@@ -13,5 +16,9 @@ protected:
   }
 
   std::mt19937 m_random;
+  std::string m_log;
+
+private:
+  const CrashReport m_crashReport{m_log};
 };
 }

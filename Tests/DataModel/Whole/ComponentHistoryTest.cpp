@@ -82,7 +82,6 @@ struct OpenDesign : Design {
 class ComponentHistoryTest : public BackupsTest, public testing::WithParamInterface<bool>, protected Choices {
 protected:
   void run(unsigned seed);
-  std::string m_log;  // the steps of the running history
 
 private:
   std::string newText() { return std::to_string(++m_nTexts); }

@@ -96,7 +96,6 @@ protected:
     FlagsManager::get()->resetFeatureValue("isConfigVersionsOnDemandEnabled");
   }
   void run(unsigned seed);
-  std::string m_log;
 
 private:
   static AutoSaveController& controller() { return *AutoSaveController::get(); }

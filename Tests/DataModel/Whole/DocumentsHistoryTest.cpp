@@ -124,7 +124,6 @@ class DocumentsHistoryTest : public BackupsTest,
                              protected WholeTests::Choices {
 protected:
   void run(unsigned seed);
-  std::string m_log;  // the steps of the running history
 
 private:
   using Written = std::map<const Asset*, AssetState>;

@@ -69,7 +69,6 @@ class LinkHistoryTest : public LinkedDocumentsTest,
                         protected WholeTests::Choices {
 protected:
   void run(unsigned seed);
-  std::string m_log;  // the steps of the running history
 
 private:
   std::string newText() { return std::to_string(++m_nTexts); }

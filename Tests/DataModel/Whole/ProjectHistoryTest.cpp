@@ -56,7 +56,6 @@ class ProjectHistoryTest : public LinkedDocumentsTest,
                            protected WholeTests::Choices {
 protected:
   void run(unsigned seed);
-  std::string m_log;
 
 private:
   using Open = OpenProjectFile;

@@ -73,7 +73,6 @@ protected:
     BackupsTest::TearDown();
   }
   void run(unsigned seed);
-  std::string m_log;
 
 private:
   void log(const std::string& step, const Open* open = nullptr) {

@@ -1,0 +1,33 @@
+#pragma once
+// What a test that can crash in many places was doing: a crash prints it. One at a time.
+#include <array>
+#include <csignal>
+#include <string>
+#include <tuple>
+#include <unistd.h>
+
+namespace Qv {
+class CrashReport {
+public:
+  explicit CrashReport(const std::string& steps) { s_pSteps = &steps; }
+  ~CrashReport() { s_pSteps = nullptr; }
+  CrashReport(const CrashReport&) = delete;
+  CrashReport& operator=(const CrashReport&) = delete;
+
+  static void install() {
+    struct sigaction action {};
+    action.sa_handler = tell;
+    for (const int signal : {SIGSEGV, SIGABRT, SIGBUS, SIGFPE}) ::sigaction(signal, &action, &s_former[signal]);
+  }
+
+private:
+  // After it the same fault comes again, and ends the program as it would have before.
+  static void tell(int signal) {
+    ::sigaction(signal, &s_former[signal], nullptr);
+    if (s_pSteps) std::ignore = ::write(STDERR_FILENO, s_pSteps->data(), s_pSteps->size());
+  }
+
+  static inline const std::string* s_pSteps = nullptr;
+  static inline std::array<struct sigaction, NSIG> s_former;
+};
+}
