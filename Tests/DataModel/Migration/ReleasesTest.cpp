@@ -1,4 +1,5 @@
-// Random histories of documents through three releases of an application, whose classes change, come and go.
+// Random histories of documents through three releases of an application, whose classes change, come and go. What each
+// release reads is what a model says.
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocMgmtHandlers.h"

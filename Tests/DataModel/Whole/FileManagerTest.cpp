@@ -395,7 +395,7 @@ private:
   unsigned m_number;
 };
 
-TEST(FileManagers, MeetProgramsThatLoseNothing) {
+TEST(FileManagerTest, MeetsProgramsThatLoseNothing) {
   const TemporaryFolder folder;
   const fs::path viewer = folder.path() / "build/dev/bin/viewer";
   fs::create_directories(viewer.parent_path());

@@ -1,5 +1,6 @@
 // Random histories of requests inside requests. They fail, throw and undo, and in the middle of them documents are
 // opened, saved, copied and closed, options are switched, and receivers do the same. Now and then all documents crash.
+// Each document and each file holds what a model says.
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
