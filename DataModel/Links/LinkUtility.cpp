@@ -107,11 +107,23 @@ std::wstring LinkUtility::absolutePath(const std::wstring& path) {
 
 std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgrImpl::fileKey(path); }
 
+// Whether a relative path leads back into a folder of the base that it has left.
+static bool leadsBack(std::wstring_view base, std::wstring_view path) {
+  std::wstring_view folder = base.substr(0, base.rfind(L'/') + 1), left;
+  while (path.starts_with(L"../") && folder.size() > 1) {
+    const std::size_t parent = folder.rfind(L'/', folder.size() - 2) + 1;
+    left = folder.substr(parent);
+    folder = folder.substr(0, parent);
+    path.remove_prefix(3);
+  }
+  return !left.empty() && path.starts_with(left);
+}
+
 // What the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
   boost::filesystem::path full, relative;
   if (!path.starts_with(L'/')) {  // The base may have moved into a folder that the path leads through.
-    const bool isFound = path.starts_with(L"../") && PathInfo::getFullPathTo(base, path, full) &&
+    const bool isFound = leadsBack(base, path) && PathInfo::getFullPathTo(base, path, full) &&
                          PathInfo::getRelativePathTo(base, full, relative);
     return isFound ? relative.generic_wstring() : std::wstring();
   }
