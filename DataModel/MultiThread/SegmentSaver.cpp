@@ -218,10 +218,12 @@ void alertOfUnreached(const Segment& source, const SegmentImpl::ForeignRef& ref)
                  ref.targetSegment->userName()));
 }
 
-bool references(const Asset& source, const std::wstring& guid) {
-  for (unsigned i = 0; i < source.refdAssets(); ++i)
-    if (fromUuid(source.xAssetRef(i)->targetAssetGuid()) == guid) return true;
-  return false;
+// What the segment refers to in other documents without a reference of its asset.
+std::set<std::wstring> takeUnreferencedAssets(const Segment& source) {
+  std::set<std::wstring> awaited = source.impl()->takeAwaitedAssets();
+  for (unsigned i = 0; !awaited.empty() && i < source.asset()->refdAssets(); ++i)
+    awaited.erase(fromUuid(source.asset()->xAssetRef(i)->targetAssetGuid()));
+  return awaited;
 }
 }
 
@@ -245,12 +247,11 @@ void SegmentSaver::tellOfLostReferences(Status& status) const {
     }
     for (const Segment* const target : targetsOfNull)
       if (isPersisted(target)) texts.insert(nullText(*segment, *target));
-    for (const std::wstring& guid : segment->impl()->takeAwaitedAssets())
-      if (!references(*segment->asset(), guid))
-        texts.insert(
-            formatText(L"Asset %1% in document %2% refers to entities of the asset %3% of another document. "
-                       L"They will not be found before it references that asset.",
-                       segment->asset()->name(), segment->document()->displayName(), guid));
+    for (const std::wstring& guid : takeUnreferencedAssets(*segment))
+      texts.insert(
+          formatText(L"Asset %1% in document %2% refers to entities of the asset %3% of another document. "
+                     L"They will not be found before it references that asset.",
+                     segment->asset()->name(), segment->document()->displayName(), guid));
   }
   for (const std::wstring& text : texts) status.addWarning(text);
 }
