@@ -16,6 +16,7 @@
 #include "Platform/Streams/Json.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <fstream>
 
 namespace Qv {
 namespace {
@@ -37,7 +38,7 @@ std::string nodeJson(const Design& design, bool isTop) {
                     isTop ? "true" : "false", relationships);
 }
 
-// Each file is the first version of its design.
+// The version of a file is noted in another one beside it.
 class CloudMetaData : public DocumentMetaDataMgr {
 public:
   std::wstring fileCacheDirectory() const override { return m_folder; }
@@ -47,14 +48,26 @@ public:
     return isCloudFile(path) ? ToIString(CloudFolder::lineageUrn(designNameOf(path))) : L"";
   }
   std::wstring versionUri(Path path) const override {
-    return isCloudFile(path) ? ToIString(CloudFolder::versionUrn(designNameOf(path))) : L"";
+    return isCloudFile(path) ? ToIString(CloudFolder::versionUrn(designNameOf(path), versionOf(path))) : L"";
   }
-  std::wstring fileVersion(Path path) const override { return isCloudFile(path) ? L"1" : L""; }
-  unsigned localFileVersion(Path path) const override { return isCloudFile(path) ? 1 : 0; }
+  std::wstring fileVersion(Path path) const override {
+    return isCloudFile(path) ? std::to_wstring(versionOf(path)) : L"";
+  }
+  unsigned localFileVersion(Path path) const override { return isCloudFile(path) ? versionOf(path) : 0; }
+  std::wstring metaDataFilePath(Path path) const override { return isCloudFile(path) ? path + L".version" : L""; }
+  void copyMetaDataFile(Path from, Path to) override {
+    boost::filesystem::copy_file(from, to, boost::filesystem::copy_options::overwrite_existing);
+  }
 
   void folder(const std::wstring& folder) { m_folder = folder; }
 
 private:
+  int versionOf(Path path) const {
+    int version = 1;
+    std::ifstream(ToHString(metaDataFilePath(path))) >> version;
+    return version;
+  }
+
   std::wstring m_folder = CloudFolder::folder();
 };
 
@@ -166,6 +179,10 @@ std::string CloudFolder::lineageUrn(const std::string& name) { return "urn:dm.li
 
 std::string CloudFolder::versionUrn(const std::string& name, int version) {
   return "urn:fs.file:vf." + name + "?version=" + std::to_string(version);
+}
+
+void CloudFolder::setVersion(const std::wstring& file, int version) {
+  std::ofstream(ToHString(DocumentMetaDataMgr::get()->metaDataFilePath(file))) << version;
 }
 
 std::shared_ptr<RelationshipGraph> CloudFolder::graphOf(const Design& design) {

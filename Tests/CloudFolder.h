@@ -32,6 +32,7 @@ public:
   static std::wstring file(const std::string& name);
   static std::string lineageUrn(const std::string& name);
   static std::string versionUrn(const std::string& name, int version = 1);
+  static void setVersion(const std::wstring& file, int version);  // without this it is the first one of its design
   static std::shared_ptr<RelationshipGraph> graphOf(const Design&);
 
   // A new document with the design's path and identity, not saved yet; and a required reference between two of them.

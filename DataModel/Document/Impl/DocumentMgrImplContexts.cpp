@@ -135,7 +135,7 @@ Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* pa
   TentativeOpen opened;
   catchInto(status, DocumentNest::unknownException, [&] {
     std::wstring pathToOpen = path;  // a missing file fails under its own name
-    LinkUtility::redirectFileForReference(path, pathToOpen, contextForDoc(parent->contextDocumentForRWOpen(), false));
+    LinkUtility::redirectFileForReference(path, pathToOpen, contextForDoc(contextOfParent(parent), false));
     if (node && LinkUtility::getContextFolderFilePath(node->xRefFilePath()).empty())
       node->xRefFilePath(pathToOpen);
     else if (node)

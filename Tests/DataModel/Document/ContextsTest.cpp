@@ -20,6 +20,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/Zip/AsideFile.h"
+#include "Tests/CloudFolder.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/FailingCall.h"
 #include "Tests/KilledProcess.h"
@@ -434,6 +435,25 @@ TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {
   ASSERT_TRUE(inC->contextDocumentForRWOpen()->close() && a->close());
   EXPECT_EQ(inC->contextDocumentForRWOpen(), nullptr);
   EXPECT_EQ(namesOf(shared->topLevelDocumentsContext()), "b");
+}
+
+TEST_P(Contexts, CloudPartThatIsPublishedIsEditedOnInTheSameDocument) {
+  const CloudFolder cloud;
+  const std::wstring original = CloudFolder::file("part");
+  Document *const part = CloudFolder::create(assetType(), "part"), *top = CloudFolder::create(assetType(), "top");
+  ASSERT_TRUE(part->save(m_status, {}));
+  CloudFolder::reference(top, part);
+  ASSERT_TRUE(top->save(m_status, {}));
+  m_pMgr->impl()->closeAll();
+  top = m_pMgr->open(CloudFolder::file("top"), m_status, {});
+  Document* const edited = m_pMgr->openForReferenceXA(original, top, m_status, {});
+  ASSERT_TRUE(edited) << m_status.toString();
+  edited->asset(0u)->markDirty(/*newRevision*/ true);
+  ASSERT_TRUE(top->save(m_status, {}));
+  std::filesystem::copy_file(edited->path(), original, std::filesystem::copy_options::overwrite_existing);
+  for (const std::wstring& file : {original, edited->path()}) CloudFolder::setVersion(file, 2);
+  edited->syncCloudDocProperties(edited->path());
+  EXPECT_EQ(m_pMgr->openForReferenceXA(original, top, m_status, {}), edited);
 }
 
 TEST_P(Contexts, SavedCopiesAreNotOverwrittenByLaterOpens) {
