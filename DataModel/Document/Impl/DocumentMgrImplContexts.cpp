@@ -336,6 +336,13 @@ void takeFactoriesOf(const Document* member, Document* parent, std::vector<Edite
   }
 }
 
+// The copy of a cloud file has the metadata of its version beside it, and so has the shared one that it was made from.
+std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& original) {
+  const boost::filesystem::path shared = copy.parent_path().parent_path() / copy.filename();
+  const bool hasShared = DocumentMetaDataMgr::get()->isCloudFile(original) && LinkUtility::fileExists(shared.wstring());
+  return hasShared ? shared.generic_wstring() : original;
+}
+
 // Of the folder that the document was edited in; 0 when it was made there.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
@@ -365,10 +372,12 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
     if (!document->path().empty()) {
       const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
       const Document* const atCopy = copy.empty() ? nullptr : this->document(copy, /*asSpelled*/ true);
-      if (copy.empty() || !QV_CHECK(!atCopy || atCopy == document) || !context.copy(original, copy, original, status))
+      if (copy.empty() || !QV_CHECK(!atCopy || atCopy == document) ||
+          !context.copy(sourceOf(copy, original), copy, original, status))
         return;
       DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
       document->impl()->updatePaths(original, copy, /*dirtying*/ true);
+      document->syncCloudDocProperties(copy);  // It may have had this path before the metadata was there.
     }
     enterContext(document, contextDocument, context.name());
   };

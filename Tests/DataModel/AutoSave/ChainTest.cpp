@@ -734,6 +734,7 @@ protected:
 };
 
 TEST_F(CloudRecoveryTest, APartIsEditedInTheOwnCacheAndComesBackThere) {
+  CloudFolder::setVersion(CloudFolder::file("part"), 3);
   Document *const part = make("part"), *const assembly = make("top");
   save(part);
   CloudFolder::reference(assembly, part, EPathType::eCloudFileItem);
@@ -755,12 +756,13 @@ TEST_F(CloudRecoveryTest, APartIsEditedInTheOwnCacheAndComesBackThere) {
   status.clear();
   Document* const edited = DocumentMgr::get()->openForReferenceXA(CloudFolder::file("part"), top, status, {});
   ASSERT_TRUE(edited) << status.toString();
-  EXPECT_EQ(edited->path(), CloudFolder::folder() + L"/_XRef_/1/part_LV1.ovx");
+  EXPECT_EQ(edited->path(), CloudFolder::folder() + L"/_XRef_/1/part_LV3.ovx");
   root(edited)->name(L"edited");
   edited->asset(0u)->markDirty(/*newRevision*/ true);
   backUp(edited);
   top = recover(crash());
   EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
+  EXPECT_EQ(ToHString(partOf(top)->url()), CloudFolder::versionUrn("part", 3));
   save(top);
   ASSERT_TRUE(top->close());
   const Document* const kept = open("part (other version 1)");
