@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/ClosedAssets.h"
+#include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -12,17 +13,31 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
+#include "Platform/Base/WorksFor.h"
 
+#include <list>
 #include <unordered_set>
 
 namespace Qv {
 namespace {
+// Documents that a worker looks into, which the UI thread could close meanwhile.
+class HeldDocuments {
+public:
+  bool add(const Document* document) {  // false: it is closing
+    return WorksFor::current() == WorksFor::uiThread ||
+           m_held.emplace_back(const_cast<Document*>(document)).documentCloseDelayed();
+  }
+
+private:
+  std::list<DelayDocumentClosing> m_held;
+};
+
 // The document and the open copies of its file. A cloud design may well use an older version of itself.
-std::unordered_set<const Document*> documentsOfSameFile(const Document* document) {
+std::unordered_set<const Document*> documentsOfSameFile(const Document* document, HeldDocuments& held) {
   std::unordered_set<const Document*> same{document};
   if (document->isCloud()) return same;
   for (const Document* const other : DocumentMgr::get()->documents(document->identifier()))
-    if (other != document &&
+    if (other != document && held.add(other) &&
         LinkUtility::isSameFile(LinkUtility::originalPathOf(other), LinkUtility::originalPathOf(document)))
       same.insert(other);
   return same;
@@ -45,10 +60,11 @@ bool waitsForAssetOf(const Document* source, const Document* target) {
 }
 
 // The references themselves are only for the thread that has the source.
-AssetDependencyMgr::Documents referrersOf(const Document* document) {
+AssetDependencyMgr::Documents referrersOf(const Document* document, HeldDocuments& held) {
   AssetDependencyMgr::Documents referrers = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
   for (const Document* const source : LinkIndex::documentsLinkingTo(document, /*lineageUrn*/ {}))
-    if (!referrers.contains(source) && !Occupation::isWithOtherThread(source) && waitsForAssetOf(source, document))
+    if (!referrers.contains(source) && held.add(source) && !Occupation::isWithOtherThread(source) &&
+        waitsForAssetOf(source, document))
       referrers.insert(source);
   return referrers;
 }
@@ -67,17 +83,18 @@ const Document* factoryDocumentOf(const Document* member) {
 // Upwards, since fewer documents lie above an assembly than below a part.
 bool DocumentReach::reaches(const Document* from, const Document* to) {
   if (to->documentOpening()) return false;  // Its open has found the cycles already.
+  HeldDocuments held;
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{to};
   while (!toVisit.empty()) {
     const Document* const next = toVisit.back();
     toVisit.pop_back();
-    if (visited.contains(next)) continue;
+    if (visited.contains(next) || !held.add(next)) continue;
     // The document in which a copy's original is edited may have references that no file has yet.
-    for (const Document* const document : documentsOfSameFile(next)) {
+    for (const Document* const document : documentsOfSameFile(next, held)) {
       if (document == from) return true;
       if (!visited.insert(document).second) continue;
-      const AssetDependencyMgr::Documents referrers = referrersOf(document);
+      const AssetDependencyMgr::Documents referrers = referrersOf(document, held);
       toVisit.insert(toVisit.end(), referrers.begin(), referrers.end());
     }
   }
