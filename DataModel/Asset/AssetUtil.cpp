@@ -15,7 +15,10 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace Qv {
 namespace {
@@ -33,26 +36,25 @@ bool leadsTo(LinkInfo& link, const Document* document) {
   return !path.empty() && link.resolvedToPath() == path;
 }
 
-std::optional<Asset*> nthReference(const Asset* asset, std::size_t n) {
-  return n < asset->refdAssets() ? std::optional(asset->refdAsset(static_cast<unsigned>(n))) : std::nullopt;
-}
+std::optional<Asset*> nthReference(const Asset* asset, std::size_t n) { return asset->impl()->nthTarget(n); }
 
-// The assets that others reference come before those; so do assets that only lie between the given ones.
-std::vector<Asset*> referencedFirst(const std::vector<Asset*>& assets) {
+// The assets that others reference come before those; so do assets that only lie between the given ones. None when they
+// form a cycle. Each reference is looked at once, since a worker may have changed them at a second look.
+std::optional<std::vector<Asset*>> referencedFirst(const std::vector<Asset*>& assets) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
-  for (Asset* const asset : assets) walkAssets(asset, visited, done, nthReference);
-  return done;
-}
-
-bool isAcyclic(const std::vector<Asset*>& referencedFirst) {
-  std::unordered_set<const Asset*> before;
-  for (const Asset* const asset : referencedFirst) {
-    for (unsigned i = 0; i < asset->refdAssets(); ++i)
-      if (const Asset* const target = asset->refdAsset(i); target && !before.count(target)) return false;
-    before.insert(asset);
-  }
-  return true;
+  std::vector<std::pair<const Asset*, const Asset*>> references;
+  for (Asset* const asset : assets)
+    walkAssets(asset, visited, done, [&](const Asset* source, std::size_t n) {
+      const std::optional<Asset*> target = nthReference(source, n);
+      if (target && *target) references.emplace_back(source, *target);
+      return target;
+    });
+  std::unordered_map<const Asset*, std::size_t> places;
+  for (const Asset* const asset : done) places.emplace(asset, places.size());
+  const bool isAcyclic = std::ranges::all_of(
+      references, [&](const auto& reference) { return places[reference.second] < places[reference.first]; });
+  return isAcyclic ? std::optional(std::move(done)) : std::nullopt;
 }
 
 void putInOrder(std::vector<Asset*>& assets, const std::vector<Asset*>& referencedFirst) {
@@ -64,10 +66,9 @@ void putInOrder(std::vector<Asset*>& assets, const std::vector<Asset*>& referenc
 }
 
 bool AssetUtil::sortAssets(std::vector<Asset*>& assets) {
-  const std::vector<Asset*> sorted = referencedFirst(assets);
-  if (!isAcyclic(sorted)) return false;
-  putInOrder(assets, sorted);
-  return true;
+  const std::optional<std::vector<Asset*>> sorted = referencedFirst(assets);
+  if (sorted) putInOrder(assets, *sorted);
+  return sorted.has_value();
 }
 
 bool AssetUtil::sortSegments(std::vector<Segment*>& segments) {

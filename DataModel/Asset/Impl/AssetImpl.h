@@ -197,6 +197,9 @@ public:
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
   void linkName(XAssetRef*, const std::wstring& name);  // of one that it owns, or of a copy for a save
   Asset* refdAsset(unsigned index) const;
+  // The target of the n-th reference: null while it is missing, nothing after the last. A walk may ask it of assets
+  // whose references a worker is changing.
+  std::optional<Asset*> nthTarget(std::size_t n) const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
   void collectRefdAssetsToLoad(std::vector<Asset*>&, bool skipAuxiliary) const;
@@ -277,6 +280,7 @@ private:
   void relinkToDocument();
   XAssetRef* waitingRefTo(const Asset* target) const;
   XAssetRef* record(XAssetRef*);
+  std::optional<Asset*> nextBelow(std::size_t index, bool skipAuxiliary) const;
   bool isTargetStillNeeded() const;
   void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
@@ -299,7 +303,7 @@ private:
   const std::unique_ptr<BlobHistory> m_pBlobHistory;
   const boost::uuids::uuid m_guid;
   boost::uuids::uuid m_revisionGuid;
-  std::vector<XAssetRef*> m_refdAssets;  // owned
+  std::vector<XAssetRef*> m_refdAssets;  // owned; m_lock guards these three
   std::multimap<const Asset*, XAssetRef*> m_refsByTarget;
   std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // into other documents
   std::wstring m_name;

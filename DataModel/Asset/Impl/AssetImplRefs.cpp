@@ -27,17 +27,6 @@ bool isSkipped(const XAssetRef* ref) {
   return ref->linkType() == LinkMgmtType::ELinkType::eAuxiliary || ref->linkType() == LinkMgmtType::ELinkType::eDerived;
 }
 
-// The hidden children and the targets of an asset, counted from the last, since the caller reverses its result.
-std::optional<Asset*> nextBelow(const AssetImpl* asset, std::size_t index, bool skipAuxiliary) {
-  const auto& children = asset->hiddenChildAssets();
-  if (index < children.size()) return children[children.size() - 1 - index];
-  index -= children.size();
-  const unsigned refs = asset->refdAssets();
-  if (index >= refs) return std::nullopt;
-  const XAssetRef* const ref = asset->xAssetRef(refs - 1 - static_cast<unsigned>(index));
-  return skipAuxiliary && isSkipped(ref) ? nullptr : ref->target();
-}
-
 template <class Refs, class Key>
 auto entryOf(Refs& refs, const Key& key, const XAssetRef* ref) {
   const auto [first, last] = refs.equal_range(key);
@@ -49,9 +38,7 @@ auto entryOf(Refs& refs, const Key& key, const XAssetRef* ref) {
 std::vector<Asset*> assetsDownFrom(Asset* root) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> assets;
-  walkAssets(root, visited, assets, [](const Asset* asset, std::size_t n) {
-    return n < asset->refdAssets() ? std::optional(asset->refdAsset(static_cast<unsigned>(n))) : std::nullopt;
-  });
+  walkAssets(root, visited, assets, [](const Asset* asset, std::size_t n) { return asset->impl()->nthTarget(n); });
   return assets;
 }
 }
@@ -153,14 +140,14 @@ bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
   if (target->document() == m_pDocument || isRefdBy(target)) return false;
   AutoSaveGate::pass(nullptr);
   ref->target(target);
-  const ScopedLock lock(lockWord(), ScopedLock::eWriter);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_refsByTarget.emplace(target, ref);
   return true;
 }
 
 XAssetRef* AssetImpl::record(XAssetRef* ref) {
   {
-    ScopedLock lock(lockWord(), ScopedLock::eWriter);
+    ScopedLock lock(m_lock, ScopedLock::eWriter);
     m_refdAssets.push_back(ref);
     if (ref->target()) m_refsByTarget.emplace(ref->target(), ref);
     if (!ref->linkName().empty()) m_refsByLink.emplace(linkedAsset(ref), ref);
@@ -185,11 +172,14 @@ bool AssetImpl::isTargetStillNeeded() const {
 
 void AssetImpl::releaseRef(XAssetRef* ref) {
   const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
-  m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
-  if (const auto entry = entryOf(m_refsByTarget, ref->target(), ref); entry != m_refsByTarget.end())
-    m_refsByTarget.erase(entry);
-  if (const auto entry = entryOf(m_refsByLink, linkedAsset(ref), ref); entry != m_refsByLink.end())
-    m_refsByLink.erase(entry);
+  {
+    const ScopedLock lock(m_lock, ScopedLock::eWriter);
+    m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
+    if (const auto entry = entryOf(m_refsByTarget, ref->target(), ref); entry != m_refsByTarget.end())
+      m_refsByTarget.erase(entry);
+    if (const auto entry = entryOf(m_refsByLink, linkedAsset(ref), ref); entry != m_refsByLink.end())
+      m_refsByLink.erase(entry);
+  }
   if (ref->target() && ref->target()->document() != m_pDocument && isTargetStillNeeded())
     m_pDocument->impl()->holdOpen(ref->target()->document());
   delete ref;
@@ -264,7 +254,7 @@ AssetImpl::LinkedAsset AssetImpl::linkedAsset(const XAssetRef* ref) {
 }
 
 void AssetImpl::linkName(XAssetRef* ref, const std::wstring& name) {
-  const ScopedLock lock(lockWord(), ScopedLock::eWriter);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = entryOf(m_refsByLink, linkedAsset(ref), ref);
   auto entry = found == m_refsByLink.end() ? decltype(m_refsByLink)::node_type() : m_refsByLink.extract(found);
   ref->m_linkName = name;
@@ -278,6 +268,11 @@ Asset* AssetImpl::refdAsset(unsigned index) const {
   return ref ? ref->target() : nullptr;
 }
 
+std::optional<Asset*> AssetImpl::nthTarget(std::size_t n) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
+  return n < m_refdAssets.size() ? std::optional(m_refdAssets[n]->target()) : std::nullopt;
+}
+
 // Lists
 
 void AssetImpl::refdAssets(std::vector<Asset*>& assets, bool direct, bool includeSelf, bool skipAuxiliary) const {
@@ -288,10 +283,20 @@ void AssetImpl::refdAssets(std::vector<Asset*>& assets, bool direct, bool includ
     if (ref->target() && !(skipAuxiliary && isSkipped(ref))) assets.push_back(ref->target());
 }
 
+// The hidden children and the targets of an asset, counted from the last, since the caller reverses its result.
+std::optional<Asset*> AssetImpl::nextBelow(std::size_t index, bool skipAuxiliary) const {
+  const std::size_t children = m_hiddenChildAssets.size();
+  if (index < children) return m_hiddenChildAssets[children - 1 - index];
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
+  if (index - children >= m_refdAssets.size()) return std::nullopt;
+  const XAssetRef* const ref = m_refdAssets.rbegin()[index - children];
+  return skipAuxiliary && isSkipped(ref) ? nullptr : ref->target();
+}
+
 void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::unordered_set<const Asset*> visited(assets.begin(), assets.end());
   std::vector<Asset*> reversed;
-  const auto next = [&](const Asset* asset, std::size_t i) { return nextBelow(asset->impl(), i, skipAuxiliary); };
+  const auto next = [&](const Asset* asset, std::size_t i) { return asset->impl()->nextBelow(i, skipAuxiliary); };
   for (std::size_t i = 0; const std::optional<Asset*> target = next(m_pAsset, i); ++i)
     if (*target) walkAssets(*target, visited, reversed, next);
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());

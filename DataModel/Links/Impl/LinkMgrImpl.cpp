@@ -399,8 +399,8 @@ void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
 
 bool LinkMgrImpl::lacksParts() const {
   const auto isWaiting = [](const Asset* asset) {
-    for (unsigned i = 0; i < asset->refdAssets(); ++i)
-      if (!asset->refdAsset(i)) return true;
+    for (std::size_t i = 0; const std::optional<Asset*> target = asset->impl()->nthTarget(i); ++i)
+      if (!*target) return true;
     return false;
   };
   const auto lacksAny = [&](const Document* document) {

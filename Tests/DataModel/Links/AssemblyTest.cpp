@@ -680,9 +680,9 @@ TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
   top->releaseLock(L"window");
 }
 
-// Each has a lock on it as long as it has a component or may get that back. The UI thread changes the part meanwhile.
+// Each has a lock on it as long as it has a component or may get that back. Meanwhile the UI thread changes the part,
+// and opens and closes an assembly that shows theirs.
 TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
-  const std::array names{"a", "b", "c", "d"};
   const auto insert = [](const Document* document, const std::string& name, const StrongRef<Node>& body) {
     Segment* const design = document->asset(0u)->segment(SegmentType::eDesign);
     document->transactionMgr()->start(L"Insert");
@@ -692,13 +692,17 @@ TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
   for (const char* const name : {"part", "above"}) make(name);
   Document *const part = open("part"), *const above = open("above");
   part->addLock(L"window");
-  std::vector<std::thread> workers;
-  for (const char* const name : names) {
+  std::set<Document*> tops;
+  for (const char* const name : {"a", "b", "c", "d"}) {
     make(name);
-    insert(above, name, root(open(name)));
+    insert(above, name, root(*tops.insert(open(name)).first));
   }
-  for (const char* const name : names)
-    workers.emplace_back([top = open(name), body = root(part), insert] {
+  const DocumentLocker windows(L"test", tops);
+  save(above);
+  above->close();
+  std::vector<std::thread> workers;
+  for (Document* const top : tops)
+    workers.emplace_back([top, body = root(part), insert] {
       const TransactionUtil::TxnMgrThreadScope owner(top->transactionMgr());
       for (int round = 0; round < 300; ++round) {
         insert(top, "component", body);
@@ -711,9 +715,10 @@ TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
     part->transactionMgr()->undo();
     EXPECT_TRUE(Asset::create(part, std::to_wstring(screw), part->asset(0u)->assetType(), nullptr,
                               part->asset(0u)->assetSubType()));
+    for (int look = 0; look < 5; ++look) EXPECT_TRUE(open("above")->close());
   }
   for (std::thread& worker : workers) worker.join();
-  EXPECT_EQ(part->lockCount(), 1 + names.size());
+  EXPECT_EQ(part->lockCount(), 1 + tops.size());
   part->releaseLock(L"window");
 }
 
