@@ -1,6 +1,7 @@
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningStream.h"
 #include "DataModel/Document/Document.h"
@@ -118,7 +119,7 @@ bool CloneRefMetaPersister::keepsOriginal(const Place& place, const Asset* asset
 void CloneRefMetaPersister::refuseCircle(const Asset* asset, const VisitorContext& context) {
   const Asset* const pastedInto = context.segment()->asset();
   if (!asset || !pastedInto || asset == pastedInto || !m_withoutCircle.insert(asset).second) return;
-  if (!asset->isAssetRefdOnly(pastedInto, /*directOnly*/ false)) return;
+  if (!pastedInto->impl()->isRefdBy(asset)) return;
   const std::wstring text = StringTable::getLocalizedString(
       "QvDataModel", "CloningError",
       "Cloning will introduce circular links between source Asset %1% and target asset %2%!");

@@ -734,6 +734,11 @@ TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
     const Document* const part = DocumentMgr::get()->openForReference(path(name), status, nullptr);
     EXPECT_FALSE(b->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative)) << name;
   }
+  CloningContext context;
+  CloneManager::EntityMap clones;
+  ASSERT_TRUE(CloneManager::get()->copy({root(a, "c")}, context));
+  EXPECT_FALSE(CloneManager::get()->paste({{root(a)->segment(), root(b)->segment()}}, clones, context));
+  CloneManager::get()->clear();
 }
 
 TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
