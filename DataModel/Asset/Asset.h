@@ -179,15 +179,19 @@ public:
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
   // using it takes a lock of its own (Document::addLock). When an undo or redo may need it again, it stays open until
   // this document has closed.
-  // No undo or abort touches them: whoever adds one for an entity does so in its onPostCreation and removes it in its
-  // onPreDeletion. Without it, the next save loses references into another document, and is refused with one into this.
-  // Its target may be missing then, and several references may lead to one. So the entity keeps the targetAssetGuid()
-  // and the linkName() of its own, and removes what xAssetRef() finds by both, else by the target: names can change.
-  // When an undo brings the entity back while the target's file is missing, AssetUtil::addAssetRef adds the reference
-  // again, by the xSegRef()->linkInfo() of what the entity refers to.
-  // A paste calls no onPostCreation, but its undo calls onPreDeletion: such a class adds one in onPostClonePaste, too.
+  // No undo or abort takes them back, but both call the hooks of entities. So a class whose entities refer to those of
+  // other assets gives each entity a use of the reference between the assets:
+  //   onPostCreation    adds it. The entity keeps the reference's targetAssetGuid() and linkName().
+  //   onPreDeletion     removes it. xAssetRef() finds the reference by both, or by the target if the link was renamed.
+  //   onPreChange       finds it. When the entity refers into another asset after the change, onPostChange replaces it.
+  //   onPostClonePaste  adds it for a clone, which gets no onPostCreation (MemberSet/DataModelCallback.h).
+  // When an undo brings back an entity whose target's file is missing, AssetUtil::addAssetRef adds it, by the
+  // xSegRef()->linkInfo() of what the entity refers to. Without it, the next save loses references into another
+  // document, and is refused with one into this.
+  //
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
-  // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
+  // The link gets the given name; without one, the library chooses. XAssetRef::linkName() tells it. The asset owns the
+  // reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
   // Null too when the target or its document is closing, and when another document has no file yet: save it first.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);

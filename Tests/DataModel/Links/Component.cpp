@@ -8,7 +8,10 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/EntityChange.h"
 #include "Platform/Base/Uuid.h"
+
+#include <utility>
 
 namespace Qv::AssemblyTests {
 QV_IMPLEMENT_ENTITY_CLASS(Component, Entity, "", "0C4E7B52-3A9D-4D8E-8F1B-62D5A7C3E910", 0)
@@ -29,6 +32,11 @@ void Component::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("linkName", &m_linkName);
 }
 
+void Component::part(const StrongRef<Entity>& part) {
+  const EntityChange change(this);
+  m_part = part;
+}
+
 // Null while its document is closed.
 Asset* Component::openPart() const {
   if (m_part) return m_part->asset();
@@ -43,9 +51,9 @@ void Component::addReference() {
     reference = asset()->addAssetRef(part, m_linkName, m_linkType, m_pathType);
   } else if (const XSegEntityRef* const missing = m_part.xSegRef(); missing && missing->linkInfo()) {
     const LinkInfo& link = *missing->linkInfo();
-    reference =
-        AssetUtil::addAssetRef(asset(), link.fullToPath(), link.name(), fromString(missing->targetAssetGuid()), {}, L"",
-                               1, link.linkType(), link.pathType(), LinkMgmtType::ELinkStatus::eUnresolved, {});
+    reference = AssetUtil::addAssetRef(asset(), link.fullToPath(), link.name(), fromString(missing->targetAssetGuid()),
+                                       {}, link.versionUrn(), 1, link.linkType(), link.pathType(),
+                                       LinkMgmtType::ELinkStatus::eUnresolved, {});
   }
   m_linkName = reference ? reference->linkName() : std::wstring();
   if (reference) m_partAsset = reference->targetAssetGuid();
@@ -57,6 +65,26 @@ const XAssetRef* Component::reference() const {
   if (const XAssetRef* const own = asset()->xAssetRef(m_partAsset, m_linkName)) return own;
   const Asset* const part = openPart();
   return part ? asset()->xAssetRef(part) : asset()->xAssetRef(m_part.xSegRef(), m_partAsset);
+}
+
+void Component::onPostCreation(DataChange::ETransact transact) {
+  Entity::onPostCreation(transact);
+  addReference();
+}
+
+void Component::onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
+  Entity::onPreChange(transact, type, details);
+  m_pFormerReference = reference();
+}
+
+void Component::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
+  const XAssetRef* const former = std::exchange(m_pFormerReference, nullptr);
+  if (openPart() != (former ? former->target() : nullptr)) {
+    m_linkName.clear();  // that of the former part
+    addReference();
+    asset()->removeAssetRef(former, /*force*/ false);
+  }
+  Entity::onPostChange(transact, type, details);
 }
 
 void Component::onPreDeletion(DataChange::ETransact transact) {

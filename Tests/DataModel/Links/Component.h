@@ -1,6 +1,5 @@
 #pragma once
-// An instance of a part, whose asset references that of the part as long as the instance lives. It keeps to the rules
-// of Asset::addAssetRef.
+// An instance of a part, whose asset references that of the part. It does what Asset.h asks of such a class.
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
@@ -24,6 +23,7 @@ public:
   }
   Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   const StrongRef<Entity>& part() const { return m_part; }
+  void part(const StrongRef<Entity>&);
   const XAssetRef* reference() const;
 
 private:
@@ -32,7 +32,9 @@ private:
     initializeMemberSetIfNeeded();
   }
   std::wstring onToString() override { return {}; }
-  void onPostCreation(DataChange::ETransact) override { addReference(); }
+  void onPostCreation(DataChange::ETransact) override;
+  void onPreChange(DataChange::ETransact, const DataChange::EChangeType&, DataChange*) override;
+  void onPostChange(DataChange::ETransact, const DataChange::EChangeType&, DataChange*) override;
   void onPreDeletion(DataChange::ETransact) override;
   Asset* openPart() const;
   void addReference();
@@ -42,5 +44,6 @@ private:
   EPathType m_pathType = EPathType::eRelative;
   boost::uuids::uuid m_partAsset{};
   std::wstring m_linkName;
+  const XAssetRef* m_pFormerReference = nullptr;  // during a change
 };
 }

@@ -309,10 +309,15 @@ void ContextHistoryTest::lead(Document* parent, const std::string& component, Do
   const State before = open.state;
   parent->transactionMgr()->start(L"Lead");
   Segment* const segment = design(parent);
-  const StrongRef<Component> instance = part ? StrongRef<Component>(Component::make(segment, root(part))) : nullptr;
-  if (open.state.targets.contains(component)) segment->removeRoot(component);
+  const bool isShown = open.state.targets.contains(component);
+  if (isShown && part && next(2) == 0) {
+    StrongRef<Component>(segment->rootEntity(component))->part(root(part));
+  } else {
+    const StrongRef<Component> instance = part ? StrongRef<Component>(Component::make(segment, root(part))) : nullptr;
+    if (isShown) segment->removeRoot(component);
+    if (part) segment->addRoot(instance, component);
+  }
   open.state.targets.erase(component);
-  if (part) segment->addRoot(instance, component);
   if (part) open.state.targets[component] = part;
   change(parent);
   parent->transactionMgr()->commit();
