@@ -34,7 +34,8 @@ bool isValidAsset(const Asset*, bool inUseOnly);  // it is in memory; any addres
 Asset* sourceAsset(const Asset*);
 std::vector<Asset*> assetsInMemoryWithGuid(const boost::uuids::uuid&, bool inUseOnly);
 
-// The first is Asset::addAssetRef. The second adds a reference whose target is not open, with its link.
+// The first is Asset::addAssetRef. The second adds a reference whose target is not open, with its link. What isn't
+// known of the target's state and version may be empty.
 XAssetRef* addAssetRef(Asset*, Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
 XAssetRef* addAssetRef(Asset*, const std::wstring& targetDocumentPath, const std::wstring& linkName,
                        const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,

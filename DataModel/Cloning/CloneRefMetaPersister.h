@@ -17,6 +17,7 @@ class CloningStream;
 //   lies in the asset copied from                strong: the original if the asset pasted into references that asset;
 //                                                passive: the original if the member has Member::eNoFollowOnClone
 //   lies elsewhere                               the original; a passive reference into a copied segment as above
+//   wasn't open at the copy                      the original, but only in the document copied from
 //
 // Otherwise the reference becomes null. A strong one that would close a circle of assets fails the paste.
 //

@@ -208,7 +208,8 @@ public:
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
   std::vector<std::string> getComponentReferencedUrns() const;
-  // Asks DocumentMetaDataMgr anew for the cloud identity of the file.
+  // Asks DocumentMetaDataMgr anew for the cloud identity of the file. A copy in a context needs it once it is published
+  // as a new version: else DocumentMgr::openForReferenceXA takes it for an old one, and opens another.
   void syncCloudDocProperties(const std::wstring& path);
 
   // Read-only status

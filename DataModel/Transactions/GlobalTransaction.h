@@ -12,9 +12,11 @@ class GlobalTransactionImpl;
 //
 // Its documents may belong to several threads (TransactionUtil::TxnMgrThreadScope). The parts are ended, undone and
 // redone only by a thread that owns all these documents. For any other, canUndo and canRedo answer no, and the rest is
-// refused with an alert and can be repeated later. A thread that forgets the part in its own document, as a commit
-// forgets what could be redone, ends the step for the others too: theirs can't be undone or redone any more, and stay
-// in the histories until their own threads forget them.
+// refused with an alert and can be repeated later.
+//
+// A document that closes, or forgets its part as a commit forgets what could be redone, ends the step for the others
+// too. Theirs can't be undone or redone any more, and no undo or redo gets past them. They stay in the histories until
+// their own threads forget them.
 class GlobalTransaction : public RefCounted, public VelkornObjectsCounter<GlobalTransaction> {
 public:
   QV_INTERFACE_STATICS

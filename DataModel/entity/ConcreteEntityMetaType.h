@@ -78,7 +78,8 @@ private:
   const char* const m_className;
 };
 
-// The last step of a class's factory function: the new entity joins the running transaction and is announced.
+// The last step of a class's factory function: the new entity joins the running transaction and is announced. Its
+// onPostCreation runs here, and finds only what the factory has set before.
 template <class T>
 StrongRefCreator<T> created(T* newEntity) {
   StrongRefCreator<T> entity(newEntity);
