@@ -136,7 +136,10 @@ bool Document::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 // Named locks
 
 void Document::addLock(const std::wstring&) { m_pImpl->addLock(); }
-void Document::releaseLock(const std::wstring&) { m_pImpl->releaseLock(/*closing*/ true); }
+void Document::releaseLock(const std::wstring&) {
+  m_pImpl->giveUp(/*ownLocks*/ 1);
+  m_pImpl->releaseLock(/*closing*/ true);
+}
 unsigned Document::lockCount() const { return m_pImpl->lockCount(); }
 
 // Transactions
@@ -353,7 +356,7 @@ void Document::saveCopyAs(const std::wstring& path, Status& status, bool omitLin
                                                         /*includeHidden*/ false, dropXAssetRefsOutsideSave, omitLinks,
                                                         /*whole*/ this);
 }
-bool Document::close() { return m_pImpl->close(); }
+bool Document::close() { return m_pImpl->giveUp(/*ownLocks*/ 0) || m_pImpl->close(); }
 
 // Contexts and read-write chains
 

@@ -142,7 +142,7 @@ Document* DocumentMgrImpl::findForOpen(const std::wstring& path, bool noUI, bool
   else if (node && Utility::openAsLatestEnabled())
     document = topLevelDocumentOf(node);
   else
-    document = this->document(path);
+    document = DocumentMgr::get()->impl()->unlessOutdated(this->document(path));
   if (!document) return nullptr;
   DocumentImpl::Flags& flags = document->impl()->flags();
   flags.noGraphics = flags.noGraphics && noGraphics;
@@ -152,7 +152,7 @@ Document* DocumentMgrImpl::findForOpen(const std::wstring& path, bool noUI, bool
 
 Document* DocumentMgrImpl::findForReference(const std::wstring& path, Status& status,
                                             const std::shared_ptr<DocumentNode>& node) const {
-  Document* const document = this->document(path);
+  Document* const document = DocumentMgr::get()->impl()->unlessOutdated(this->document(path));
   if (document && node && node->xRefFilePath().empty()) node->xRefFilePath(path);
   if (!document && Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceWithoutRG").first)
     status.add(StatusCode::makeNote(L"openForReference must be called with DocumentNode when OpenAsLatest is enabled",

@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentPathDecorator.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
@@ -123,7 +124,7 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   if (copy.empty()) return copy;
   if (!isCopyUpToDate(original, copy, cloud)) {
     const bool isRenewed = ownFileType(copy) == boost::filesystem::regular_file;
-    if (isRenewed && DocumentMgr::get()->document(copy)) return copy;
+    if (isRenewed && !DocumentMgr::get()->impl()->stepAside(copy)) return copy;
     // Somebody may have saved it there. But it may also have come with a copied project, or by a program that
     // synchronises folders, so it is no version of the part that users should see beside that.
     if (MadeFiles::isOfOthers(copy) && !XRefContext::keepSavedWork(copy, original.wstring(), /*amongCopies*/ true))
@@ -131,6 +132,9 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
     if (isRenewed) FilesOfCopy::remove(copy);  // those of its former version
+  } else if (const Document* const open = DocumentMgr::get()->document(copy);
+             open && open->impl()->isOnlyHeld() && !linkedDocuments(open).empty()) {
+    DocumentMgr::get()->impl()->stepAside(copy);  // It shows its parts as they were.
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;

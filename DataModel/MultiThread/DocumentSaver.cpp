@@ -110,8 +110,10 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 }
 
 bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path) {
-  const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->impl()->document(path, /*asSpelled*/ true);
-  if (path.empty() || (open && open != document)) return false;
+  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
+  const Document* const open = path.empty() ? nullptr : mgr->document(path, /*asSpelled*/ true);
+  const bool isFree = !open || open == document || (open->impl()->isOnlyHeld() && mgr->stepAside(path));
+  if (path.empty() || !isFree) return false;
   const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path);
   if (!refusal.empty()) m_unsavable.addError(refusal);
   return refusal.empty();

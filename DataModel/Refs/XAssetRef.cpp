@@ -97,7 +97,7 @@ XAssetRef::~XAssetRef() {
   if (!m_pTarget) return;
   Document* const document = m_pTarget->document();
   m_pTarget->releaseLock(m_lockName);
-  if (document != m_pSource->document()) document->releaseLock(m_lockName);
+  if (document != m_pSource->document()) document->impl()->releaseLock(/*closing*/ true);
 }
 
 std::shared_ptr<LinkInfo> XAssetRef::link() const {

@@ -175,6 +175,9 @@ public:
   void addLock() { ++m_nLockCount; }
   void releaseLock(bool closing);  // false: without a wish of its own to close the document
   unsigned lockCount() const { return m_nLockCount; }
+  // For the application, which has no other lock. True: only an undo needs the document now, and nobody else finds it.
+  bool giveUp(unsigned ownLocks);
+  bool isOnlyHeld() const { return m_nHolds != 0 && m_nLockCount == m_nHolds; }  // for what an undo may bring back
   bool close();
   // Locks another document until this one has closed, for references that may come back.
   void holdOpen(Document*);
@@ -497,6 +500,7 @@ private:
   unsigned m_nSessionWideID;
   BackupMarks m_backupMarks;
   std::atomic<unsigned> m_nLockCount = 0;  // Workers whose documents use this one change it, too.
+  std::atomic<unsigned> m_nHolds = 0;      // those of the locks that holdOpen() has added
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;

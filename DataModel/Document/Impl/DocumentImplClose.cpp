@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -90,7 +91,21 @@ DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
 
 void DocumentImpl::holdOpen(Document* document) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (m_heldDocuments.insert(document->sessionWideID()).second) document->impl()->addLock();
+  if (!m_heldDocuments.insert(document->sessionWideID()).second) return;
+  document->impl()->addLock();
+  ++document->impl()->m_nHolds;
+}
+
+// No save and no backup writes the changes any more, and no open finds them.
+bool DocumentImpl::giveUp(unsigned ownLocks) {
+  if (m_nHolds == 0 || m_nLockCount != m_nHolds + ownLocks || m_pDocument->openedForReference()) return false;
+  if (!isDirty(/*askAdapters*/ false)) return true;
+  for (Asset* const asset : collectAllAssets()) asset->impl()->clearChange();
+  clearChange(/*newVersion*/ false);
+  clearNeedsAutoSave();
+  AutoSaveController::get()->removeSavedFile(m_pDocument);
+  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, {});
+  return true;
 }
 
 std::vector<const Document*> DocumentImpl::heldDocuments() const {
@@ -102,7 +117,9 @@ std::vector<const Document*> DocumentImpl::heldDocuments() const {
 
 bool DocumentImpl::forgetHeld(const Document* document) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  return m_heldDocuments.erase(document->sessionWideID()) != 0;
+  if (m_heldDocuments.erase(document->sessionWideID()) == 0) return false;
+  --document->impl()->m_nHolds;
+  return true;
 }
 
 // Follows references and holds down from this document, and ends each hold on one that leads to the user. Whichever of

@@ -28,9 +28,9 @@ namespace {
 constinit thread_local const DocumentNest* t_pRunningNest = nullptr;
 
 Document* registeredDocument(const std::wstring& path, const std::wstring& key) {
-  const DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
+  DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
   Document* const document = registry->documentAt(path);
-  return document ? document : registry->documentAt(key);
+  return registry->unlessOutdated(document ? document : registry->documentAt(key));
 }
 
 template <class... Values>
