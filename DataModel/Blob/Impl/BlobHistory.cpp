@@ -1,6 +1,7 @@
 #include "DataModel/Blob/Impl/BlobHistory.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Blob/Blob.h"
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/ImageSerializer.h"
@@ -9,6 +10,7 @@
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Streams/ZipFolder.h"
@@ -43,9 +45,12 @@ void BlobHistory::keep(const BlobLists& lists) {
     if (const BlobPartFolder* const parts = BlobPartFolder::from(folder)) {
       for (const auto& [path, part] : parts->mapBlobParts())
         if (part->isStored() && !(folder->isUsed() && part->isUsed())) keepPart(*part);
-    } else if (const ZipPart* const file =
-                   folder->isUsed() || !folder->zipFolder() ? nullptr : folder->zipFolder()->getPart(folder->name())) {
-      m_folders.insert_or_assign(folder->name(), file->content().detached());
+    } else if (!folder->isUsed() && folder->zipFolder()) {
+      Status failure;  // is as if there were no history
+      Blob* const blob = folder->blob({});
+      if (blob && !folder->zipFolder()->getPart(folder->name())) blob->save(failure);  // No save has stored it yet.
+      if (const ZipPart* const file = folder->zipFolder()->getPart(folder->name()))
+        m_folders.insert_or_assign(folder->name(), file->content().detached());
     }
   lock.unlock();
   keepNamedFiles();
@@ -101,15 +106,15 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   return part;
 }
 
-// As if no save had swept them. A folder that was made anew since keeps its own file.
+// As if no save had swept them. A file that was stored anew since stays.
 void BlobHistory::takeBackFolders() {
   std::unique_lock lock(m_mutex);
   const std::map<std::wstring, ZipContent> folders = std::exchange(m_folders, {});
   lock.unlock();
   for (const auto& [name, file] : folders) {
-    if (m_pAsset->blobFolder(name, /*isBlobFolder*/ true, /*create*/ false)) continue;
     const IBlobFolder* const folder = m_pAsset->blobFolder(name, /*isBlobFolder*/ true, /*create*/ true);
-    if (folder && folder->zipFolder()) folder->zipFolder()->createPart(name, file);
+    if (folder && folder->zipFolder() && !folder->zipFolder()->getPart(name))
+      folder->zipFolder()->createPart(name, file);
   }
 }
 

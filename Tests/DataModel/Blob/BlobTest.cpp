@@ -315,7 +315,10 @@ TEST_F(BlobTest, TheFileOfABlobFolderComesBackWithTheEntitiesOfItsAsset) {
   };
   addNote(asset(), "note", "text", /*external*/ false);
   EXPECT_TRUE(isBackAfter([&] { history->undo(); }));
-  EXPECT_TRUE(isBackAfter([&] { history->redo(); }));
+  EXPECT_TRUE(isBackAfter([&] {
+    folderOf(asset(), /*create*/ true);  // for another file, which no save has stored
+    history->redo();
+  }));
   history->start(L"Delete");
   design(asset())->removeRoot("note");
   EXPECT_TRUE(isBackAfter([&] { history->abort(); }));
