@@ -114,6 +114,8 @@ void DocumentMgrImpl::remove(const Document* document) {
   const std::wstring path = filed.pathKey;
   unfilePath(document, filed);
   eraseEntry(m_documentsByUuid, filed.identifier, document);
+  if (!m_documentsByUuid.contains(filed.identifier))
+    std::erase_if(m_identifiersOfCopies, [&](const auto& copy) { return copy.second == filed.identifier; });
   eraseEntry(m_documentsByLineageId, filed.lineageId, document);
   m_documentsByUrl.erase({filed.url, filed.registration});
   m_documentsBySessionWideId.erase(filed.sessionWideId);
@@ -236,9 +238,7 @@ void DocumentMgrImpl::removeDocumentTag(const Document* document) {
 
 boost::uuids::uuid DocumentMgrImpl::identifierOfCopy(const std::wstring& file) {
   const ScopedLock lock(m_lock, ScopedLock::eWriter);
-  boost::uuids::uuid& known = m_identifiersOfCopies[file];
-  if (!m_documentsByUuid.contains(known)) known = UuidGenerator::generateRandomUuid();
-  return known;
+  return m_identifiersOfCopies.try_emplace(file, UuidGenerator::generateRandomUuid()).first->second;
 }
 
 void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {
