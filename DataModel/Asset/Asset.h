@@ -190,8 +190,9 @@ public:
   // document, and is refused with one into this.
   //
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
-  // The link gets the given name; without one, the library chooses. XAssetRef::linkName() tells it. The asset owns the
-  // reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
+  // The link gets the given name. Without one, or when a link of that name leads elsewhere, the library chooses, and
+  // XAssetRef::linkName() tells it. The asset owns the reference. Null when it would close a cycle; a hidden asset
+  // counts as referenced by its parent.
   // Null too when the target or its document is closing, and when another document has no file yet: save it first.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);

@@ -569,7 +569,10 @@ void ContextHistoryTest::crash() {
     if (!originals.insert(originalOf(document)).second && !GetParam()) return;
   log("crash");
   std::vector<File> unsaved, comingBack;  // with the changed ones come others that lead to them
-  for (const auto& [document, open] : m_open) comingBack.push_back(asFile(open));
+  for (const auto& [document, open] : m_open) {
+    comingBack.push_back(asFile(open));
+    if (!open.file.id.empty()) isMadeFrom(open.state.id, open.file.id);  // Its backup knows the saves that it had.
+  }
   for (Document* const document : documents([](Document* one) { return one->isDirty(false) && !isSharedCopy(one); })) {
     EXPECT_TRUE(controller().forceCrashRecoveryBackup(document)) << name(document);
     EXPECT_NE(controller().getAutoSavedFile(document), L"") << name(document);
