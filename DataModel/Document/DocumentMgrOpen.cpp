@@ -125,7 +125,7 @@ Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) 
   QV_CHECK(!templatePath.empty());
   Document* const document = DocumentImpl::makeByOpen(templatePath, templatePath, /*noUI*/ false, /*noGraphics*/ false,
                                                       status, /*node*/ nullptr);
-  if (!QV_CHECK(document)) return nullptr;
+  if (!QV_CHECK(document, "false")) return nullptr;
   m_pImpl->addDocument(document, /*path*/ nullptr, /*newIdentity*/ true, /*timeStamp*/ {});
   const TopLevelDocumentBeingOpened topLevel(document);
   document->impl()->postOpen();
