@@ -177,8 +177,8 @@ public:
   // References to other assets. They never form a cycle; each holds a lock on its target. An entity may own
   // one of another asset only when its asset references that one.
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
-  // using it takes a lock of its own (Document::addLock). When an undo or redo may need it again, it stays open until
-  // this document has closed.
+  // using it takes a lock of its own (Document::addLock). When an undo or redo may need it again, it stays in memory
+  // until this document has closed, and shows what it did. Whoever else wants the part gets it as its file is then.
   // No undo or abort takes them back, but both call the hooks of entities. So a class whose entities refer to those of
   // other assets gives each entity a use of the reference between the assets:
   //   onPostCreation    adds it. The entity keeps the reference's targetAssetGuid() and linkName().

@@ -135,11 +135,8 @@ bool Document::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 
 // Named locks
 
-void Document::addLock(const std::wstring&) { m_pImpl->addLock(); }
-void Document::releaseLock(const std::wstring&) {
-  m_pImpl->giveUp(/*ownLocks*/ 1);
-  m_pImpl->releaseLock(/*closing*/ true);
-}
+void Document::addLock(const std::wstring&) { m_pImpl->addOwnLock(); }
+void Document::releaseLock(const std::wstring&) { m_pImpl->releaseOwnLock(/*closing*/ true); }
 unsigned Document::lockCount() const { return m_pImpl->lockCount(); }
 
 // Transactions
@@ -302,7 +299,7 @@ bool Document::isReadOnlyCloudFile() const {
 bool Document::isReadOnlyRefdDoc() const {
   const std::wstring& original = originalPath();
   const bool isCopy = (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());
-  return isCopy && isOnDisk() && !openedForReferenceinXA();
+  return m_pImpl->hasSteppedAside() || (isCopy && isOnDisk() && !openedForReferenceinXA());
 }
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&
@@ -323,8 +320,8 @@ std::wstring Document::bestPath() const { return path().empty() ? displayName() 
 const std::wstring& Document::path() const { return m_pImpl->path(); }
 const std::wstring& Document::absolutePath() const { return m_pImpl->absolutePath(); }
 bool Document::path(const std::wstring& path) {
-  const Document* const open = DocumentMgr::get()->impl()->document(path, /*asSpelled*/ true);
-  if ((open && open != this) || !Occupation::refusal(Occupation::eMove, this).empty()) return false;
+  if (!Occupation::refusal(Occupation::eMove, this).empty() || !DocumentMgr::get()->impl()->makeRoomAt(path, this))
+    return false;
   if (isOnDisk() && openedForReferenceinXA() && !LinkUtility::isReferencedFilePath(path)) m_pImpl->ceaseToBeCopy();
   m_pImpl->path(path, /*dirtying*/ true);
   return true;
@@ -356,7 +353,7 @@ void Document::saveCopyAs(const std::wstring& path, Status& status, bool omitLin
                                                         /*includeHidden*/ false, dropXAssetRefsOutsideSave, omitLinks,
                                                         /*whole*/ this);
 }
-bool Document::close() { return m_pImpl->giveUp(/*ownLocks*/ 0) || m_pImpl->close(); }
+bool Document::close() { return m_pImpl->leaveToHistory() || m_pImpl->close(); }
 
 // Contexts and read-write chains
 

@@ -142,17 +142,18 @@ Document* DocumentMgrImpl::findForOpen(const std::wstring& path, bool noUI, bool
   else if (node && Utility::openAsLatestEnabled())
     document = topLevelDocumentOf(node);
   else
-    document = DocumentMgr::get()->impl()->unlessOutdated(this->document(path));
+    document = unlessOutdated(this->document(path));
   if (!document) return nullptr;
   DocumentImpl::Flags& flags = document->impl()->flags();
   flags.noGraphics = flags.noGraphics && noGraphics;
   flags.noUI = flags.noUI && noUI;
+  document->impl()->enterWindow();
   return document;
 }
 
 Document* DocumentMgrImpl::findForReference(const std::wstring& path, Status& status,
                                             const std::shared_ptr<DocumentNode>& node) const {
-  Document* const document = DocumentMgr::get()->impl()->unlessOutdated(this->document(path));
+  Document* const document = unlessOutdated(this->document(path));
   if (document && node && node->xRefFilePath().empty()) node->xRefFilePath(path);
   if (!document && Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceWithoutRG").first)
     status.add(StatusCode::makeNote(L"openForReference must be called with DocumentNode when OpenAsLatest is enabled",
@@ -174,7 +175,10 @@ Document* DocumentMgrImpl::openForReference(const std::wstring& path, const std:
                                             const std::shared_ptr<DocumentNode>& node) {
   Document* const document = findForReference(path, status, node);
   alreadyOpen = document != nullptr;
-  return alreadyOpen ? document : openFile(path, originalPath, noUI, noGraphics, status, node, {});
+  if (alreadyOpen) return document;
+  Document* const opened = openFile(path, originalPath, noUI, noGraphics, status, node, {});
+  if (opened) opened->impl()->isInWindow(false);
+  return opened;
 }
 
 Document* DocumentMgrImpl::openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI,

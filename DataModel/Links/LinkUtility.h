@@ -74,6 +74,8 @@ public:
   // Makes a shared or computed copy anew that could not be read. False when it is neither or equals its original.
   static bool repairCopy(const std::wstring& original, const std::wstring& copy);
   static void repairCopyForNextOpen(const Document*);  // The same for an open document with damaged entities or blobs.
+  // Whether the document is as its file and, if that is a shared copy, its original are now.
+  static bool showsFile(const Document*);
   // These three make the folder of the copy that they name. The first throws when that fails; the others answer empty.
   static std::wstring xRefFilePath(const std::wstring& path);
   static std::wstring getLocalFileVersion(const std::wstring& path, bool cloud, const std::wstring& contextFolderName);

@@ -6,7 +6,6 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentPathDecorator.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
@@ -124,7 +123,7 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   if (copy.empty()) return copy;
   if (!isCopyUpToDate(original, copy, cloud)) {
     const bool isRenewed = ownFileType(copy) == boost::filesystem::regular_file;
-    if (isRenewed && !DocumentMgr::get()->impl()->stepAside(copy)) return copy;
+    if (isRenewed && !DocumentMgr::get()->impl()->makeRoomAt(copy, /*newcomer*/ nullptr)) return copy;
     // Somebody may have saved it there. But it may also have come with a copied project, or by a program that
     // synchronises folders, so it is no version of the part that users should see beside that.
     if (MadeFiles::isOfOthers(copy) && !XRefContext::keepSavedWork(copy, original.wstring(), /*amongCopies*/ true))
@@ -132,9 +131,6 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
     if (isRenewed) FilesOfCopy::remove(copy);  // those of its former version
-  } else if (const Document* const open = DocumentMgr::get()->document(copy);
-             open && open->impl()->isOnlyHeld() && !linkedDocuments(open).empty()) {
-    DocumentMgr::get()->impl()->stepAside(copy);  // It shows its parts as they were.
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;
@@ -216,6 +212,15 @@ bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& c
 void LinkUtility::repairCopyForNextOpen(const Document* document) {
   const std::wstring original = originalPathOf(document), copy = filePathOf(document);
   if (hasSizeAndTimeOf(copy, original) && document->impl()->zipPackage()->readsFileAt(copy)) repairCopy(original, copy);
+}
+
+bool LinkUtility::showsFile(const Document* document) {
+  const std::wstring original = originalPathOf(document), file = filePathOf(document);
+  const ZipPackage* const package = document->impl()->zipPackage();
+  if (!package || !fileExists(file)) return true;  // There is nothing else to show.
+  if (!package->readsFileAt(file)) return false;
+  return file == original || file != expectedFileForReference(original) || !fileExists(original) ||
+         isCopyUpToDate(original, file, DocumentMetaDataMgr::get()->isCloudFile(original));
 }
 
 std::wstring LinkUtility::xRefFilePath(const std::wstring& path) {

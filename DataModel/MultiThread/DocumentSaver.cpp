@@ -110,10 +110,7 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 }
 
 bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path) {
-  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
-  const Document* const open = path.empty() ? nullptr : mgr->document(path, /*asSpelled*/ true);
-  const bool isFree = !open || open == document || (open->impl()->isOnlyHeld() && mgr->stepAside(path));
-  if (path.empty() || !isFree) return false;
+  if (path.empty() || !DocumentMgr::get()->impl()->makeRoomAt(path, document)) return false;
   const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path);
   if (!refusal.empty()) m_unsavable.addError(refusal);
   return refusal.empty();

@@ -121,7 +121,7 @@ void XAssetRef::target(Asset* target) {
   m_lockName = L"XAssetRef from " + m_pSource->name() + L" " + m_linkName;
   target->addLock(m_lockName);
   if (target->document() == m_pSource->document()) return;
-  target->document()->addLock(m_lockName);
+  target->document()->impl()->addLock();
   target->document()->impl()->endHoldsOn(m_pSource->document());
   const std::shared_ptr<LinkInfo> own = link();
   if (!own) return;

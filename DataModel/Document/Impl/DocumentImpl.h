@@ -175,12 +175,24 @@ public:
   void addLock() { ++m_nLockCount; }
   void releaseLock(bool closing);  // false: without a wish of its own to close the document
   unsigned lockCount() const { return m_nLockCount; }
-  // For the application, which has no other lock. True: only an undo needs the document now, and nobody else finds it.
-  bool giveUp(unsigned ownLocks);
-  bool isOnlyHeld() const { return m_nHolds != 0 && m_nLockCount == m_nHolds; }  // for what an undo may bring back
+  void addOwnLock();  // the same two for the application's locks
+  void releaseOwnLock(bool closing);
   bool close();
+
+  // What only an undo needs. The references that it may bring back hold their documents open, and show them as they
+  // were. For everybody else such a document has closed: `isShown` answers false, and it steps aside as soon as it
+  // differs from its files and somebody wants those, or when the application closes it with unsaved changes. From then
+  // on nobody finds it by its path, and no save writes it.
+  bool isShown() const;  // the application has opened the document, or one that shows it
+  void isInWindow(bool isInWindow) { m_bInWindow = isInWindow; }
+  void enterWindow();       // an open has found it
+  bool leaveToHistory();    // for the application's close; false: somebody else than an undo needs it, or nobody
+  bool showsFiles() const;  // and all that it references
+  void stepAside();
+  bool hasSteppedAside() const { return m_bSteppedAside; }
   // Locks another document until this one has closed, for references that may come back.
   void holdOpen(Document*);
+  std::vector<const Document*> heldDocuments() const;
   // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
   // the references for which it is held can't come back: they would close a cycle.
   void endHoldsOn(const Document* user);
@@ -372,7 +384,7 @@ public:
   void originalPath(const std::wstring&);
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
   void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
-  void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
+  void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no other file any more.
   // A document that has outlived its context gets a path beside its original before it is saved again, since the folder
   // of the context doesn't last. One that was recovered without its context gets it at once.
   bool leaveEndedContext();  // True when it has got a new path, to which it has not been saved yet.
@@ -435,7 +447,6 @@ private:
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
   void closeIfHeldBack();
-  std::vector<const Document*> heldDocuments() const;
   bool forgetHeld(const Document*);  // True: its lock is the caller's now.
   void startClosingOperation();
   void endOperation(bool failed);
@@ -500,7 +511,9 @@ private:
   unsigned m_nSessionWideID;
   BackupMarks m_backupMarks;
   std::atomic<unsigned> m_nLockCount = 0;  // Workers whose documents use this one change it, too.
-  std::atomic<unsigned> m_nHolds = 0;      // those of the locks that holdOpen() has added
+  std::atomic<unsigned> m_nOwnLocks = 0;   // those of the application among them
+  std::atomic<bool> m_bInWindow = true;    // The application has made or opened it, and not closed it since.
+  std::atomic<bool> m_bSteppedAside = false;
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;

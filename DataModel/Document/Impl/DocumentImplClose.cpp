@@ -1,8 +1,6 @@
-// Closing a document, and what holds it open.
+// Closing a document, and what delays that.
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -10,7 +8,6 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
-#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
@@ -88,64 +85,6 @@ void DocumentImpl::removeCloseDelay() {
 DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) { document->m_pOwnership->startReading(); }
 
 DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
-
-void DocumentImpl::holdOpen(Document* document) {
-  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (!m_heldDocuments.insert(document->sessionWideID()).second) return;
-  document->impl()->addLock();
-  ++document->impl()->m_nHolds;
-}
-
-// No save and no backup writes the changes any more, and no open finds them.
-bool DocumentImpl::giveUp(unsigned ownLocks) {
-  if (m_nHolds == 0 || m_nLockCount != m_nHolds + ownLocks || m_pDocument->openedForReference()) return false;
-  if (!isDirty(/*askAdapters*/ false)) return true;
-  for (Asset* const asset : collectAllAssets()) asset->impl()->clearChange();
-  clearChange(/*newVersion*/ false);
-  clearNeedsAutoSave();
-  AutoSaveController::get()->removeSavedFile(m_pDocument);
-  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, {});
-  return true;
-}
-
-std::vector<const Document*> DocumentImpl::heldDocuments() const {
-  std::vector<const Document*> documents;
-  for (const unsigned id : ask([](const DocumentImpl& one) { return one.m_heldDocuments; }))
-    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(id)) documents.push_back(document);
-  return documents;
-}
-
-bool DocumentImpl::forgetHeld(const Document* document) {
-  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (m_heldDocuments.erase(document->sessionWideID()) == 0) return false;
-  --document->impl()->m_nHolds;
-  return true;
-}
-
-// Follows references and holds down from this document, and ends each hold on one that leads to the user. Whichever of
-// its assets leads on, a document stays open as a whole.
-void DocumentImpl::endHoldsOn(const Document* user) {
-  if (user->lockCount() == 0) return;  // Nobody holds a document that is being opened.
-  const Busy busy(user->impl());       // It goes on with its new reference, also when nothing else has kept it open.
-  const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
-  const std::vector<const Document*> above = walkFrom(user, [&](const Document* document) {
-    const AssetDependencyMgr::Documents users = dependencies.reffingDocuments(document, /*all*/ false);
-    return std::vector(users.begin(), users.end());
-  });
-  const AssetDependencyMgr::Documents leadingToUser(above.begin(), above.end());
-  std::vector<const Document*> released;
-  walkFrom<const Document*>(m_pDocument, [&](const Document* holder) {
-    const AssetDependencyMgr::Documents refd = dependencies.refdDocumentsDirect(holder);
-    std::vector<const Document*> below(refd.begin(), refd.end());
-    for (const Document* const held : holder->impl()->heldDocuments())
-      if (!leadingToUser.contains(held))
-        below.push_back(held);
-      else if (holder->impl()->forgetHeld(held))
-        released.push_back(held);
-    return below;
-  });
-  for (const Document* const held : released) held->impl()->releaseLock(/*closing*/ false);
-}
 
 void DocumentImpl::closeOnly(const std::vector<Document*>& documents) {
   std::map<DocumentImpl*, bool> others;  // with whether they were to close anyway
@@ -251,7 +190,7 @@ bool DocumentImpl::finalClose() {
   stopTransacting();
   const bool closed = closeAssets();
   for (const Document* const held : heldDocuments())
-    if (forgetHeld(held)) held->impl()->releaseLock(/*closing*/ true);
+    if (forgetHeld(held)) held->impl()->releaseLock(/*closing*/ !held->impl()->m_bInWindow);
   if (!closed) {
     leaked();
     return false;

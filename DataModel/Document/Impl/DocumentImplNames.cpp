@@ -154,6 +154,7 @@ void DocumentImpl::ceaseToBeCopy() {
   AutoSaveGate::pass(m_pDocument);
   setText(m_originalPath, {});
   setText(m_contextFolderName, {});
+  m_bSteppedAside = false;
 }
 
 void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {

@@ -1,13 +1,10 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetDependencyMgr.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Offline/ROInspectors.h"
@@ -15,7 +12,6 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Uuid.h"
-#include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -192,31 +188,17 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   QV_CHECK(isFiled);  // another document has the path
 }
 
-// What a deleted asset references, or a document that only an undo needs, isn't shown.
-static bool isShown(const Document* document) {
-  const std::vector<const Document*> above = walkFrom(document, [](const Document* one) {
-    std::vector<const Document*> users;
-    for (const Asset* const asset : one->impl()->collectAllAssets())
-      for (const Asset* const user : AssetDependencyMgr::get().reffingAssets(asset, /*all*/ false))
-        if (user->document() != one && user->impl()->belongsToDocument()) users.push_back(user->document());
-    return users;
-  });
-  return std::ranges::any_of(
-      above, [](const Document* one) { return !one->openedForReference() && !one->impl()->isOnlyHeld(); });
-}
-
 Document* DocumentMgrImpl::unlessOutdated(Document* found) {
-  if (!found || found->openedForReferenceinXA() || !found->impl()->zipPackage()) return found;
-  const std::wstring& file = found->absolutePath();
-  if (found->impl()->zipPackage()->readsFileAt(file) || !LinkUtility::fileExists(file) || isShown(found)) return found;
-  fixDocumentByPath(found, {});
+  if (!found || found->impl()->isShown() || found->impl()->showsFiles()) return found;
+  found->impl()->stepAside();
   return nullptr;
 }
 
-bool DocumentMgrImpl::stepAside(const std::wstring& path) {
-  Document* const document = this->document(path);
-  if (document && isShown(document)) return false;
-  if (document) fixDocumentByPath(document, {});
+bool DocumentMgrImpl::makeRoomAt(const std::wstring& path, const Document* newcomer) const {
+  const Document* const open = document(path, /*asSpelled*/ true);
+  if (!open || open == newcomer) return true;
+  if (open->impl()->isShown()) return false;
+  open->impl()->stepAside();
   return true;
 }
 

@@ -56,10 +56,10 @@ public:
   void addOpeningDocument(Document*, Paths);
   void removeOpeningDocument(Document*);
   void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index
-  // An undo may need a document as it was, while its file has changed. So it stays open, but nobody finds it by the
-  // path any more, and the next open reads the file. False: somebody shows the document at the path.
-  bool stepAside(const std::wstring& path);
-  Document* unlessOutdated(Document* found);  // For an open. Null when the found one has stepped aside.
+  // These two make a document step aside that only an undo needs: one that an open has found and that differs from its
+  // files, and the one at a path that another document is to have. That one may refuse.
+  static Document* unlessOutdated(Document* found);
+  bool makeRoomAt(const std::wstring& path, const Document* newcomer) const;
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
   void fixDocumentByUrl(Document*);  // after a change of it
   void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);

@@ -49,6 +49,7 @@ void firePromoted(Document* document) {
 }
 
 void enterContext(Document* document, Document* context, const std::wstring& folderName) {
+  document->impl()->isInWindow(false);
   document->impl()->contextDocumentForRWOpen(context);
   document->impl()->contextFolderName(folderName);
   if (context->impl()->flags().openedFromArchive) document->impl()->flags().openedFromArchive = true;
@@ -169,7 +170,7 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
 // Promotion takes the document away from all who use it, so only the parent may. That may be edited in the context of
 // the document itself.
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
-  Document* const candidate = document(path);
+  Document* const candidate = unlessOutdated(document(path));
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
       candidate->contextDocumentForRWOpen())
     return nullptr;

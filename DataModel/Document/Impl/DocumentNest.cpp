@@ -28,9 +28,9 @@ namespace {
 constinit thread_local const DocumentNest* t_pRunningNest = nullptr;
 
 Document* registeredDocument(const std::wstring& path, const std::wstring& key) {
-  DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
+  const DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
   Document* const document = registry->documentAt(path);
-  return registry->unlessOutdated(document ? document : registry->documentAt(key));
+  return DocumentMgrImpl::unlessOutdated(document ? document : registry->documentAt(key));
 }
 
 template <class... Values>
@@ -381,6 +381,7 @@ void DocumentNest::bind(File& file) {
 void DocumentNest::use(File& file) const {
   DocumentEvent event(file.document, Event::eAfter);
   if (std::exchange(file.isRegistered, true)) return DocumentEventSource::get()->fireDocumentSharedForRead(&event);
+  if (!file.isRoot) file.document->impl()->isInWindow(false);
   DocumentMgr::get()->impl()->addDocument(file.document, &file.request.path, /*newIdentity*/ false, /*timeStamp*/ {});
   if (m_bParallel) DocumentEventSource::get()->fireDocumentOpenedInBackground(&event);
   catchAndAlert([&] { file.document->impl()->postOpen(/*isRoot*/ false); });

@@ -36,15 +36,15 @@ struct Subject {
 };
 
 // The states. Each answers what to tell whoever has to wait for its end, or null when the subject is not in it.
-using Reason = const wchar_t*;
+using Refusal = const wchar_t*;
 
-Reason opening(const Subject& subject) {
+Refusal opening(const Subject& subject) {
   return subject.document && subject.document->documentOpening()
              ? L"This cannot be done while %1% is being opened. A task can do it afterwards."
              : nullptr;
 }
 
-Reason saving(const Subject& subject) {
+Refusal saving(const Subject& subject) {
   return subject.document && subject.document->documentSaving()
              ? L"This cannot be done while %1% is being saved. A task can do it afterwards."
              : nullptr;
@@ -52,7 +52,7 @@ Reason saving(const Subject& subject) {
 
 // A copy has put its own blob folders in the place of the assets', and takes changes for its own doing. What the
 // package holds of a new copy can be read only by the load that completes that copy.
-Reason copying(const Subject& subject) {
+Refusal copying(const Subject& subject) {
   if (subject.document) AutoSaveGate::pass(subject.document);  // most who ask are about to change it
   const bool isCopying = subject.asset ? subject.asset->impl()->isBeingCopied()
                                        : subject.document && subject.document->impl()->isAnyAssetCopied();
@@ -60,92 +60,100 @@ Reason copying(const Subject& subject) {
 }
 
 // Its entities go one after the other, and what is changed in it now is in no history.
-Reason losingAnAsset(const Subject& subject) {
+Refusal losingAnAsset(const Subject& subject) {
   const bool isLosing = subject.asset ? subject.asset->impl()->isClosing()
                                       : subject.document && subject.document->impl()->isLosingAsset();
   return isLosing ? L"This cannot be done while an asset of %1% is closing. A task can do it afterwards." : nullptr;
 }
 
-Reason closing(const Subject& subject) {
+Refusal closing(const Subject& subject) {
   const bool isClosing =
       (subject.document && subject.document->isClosing()) || (subject.asset && subject.asset->isClosing());
   return isClosing ? L"This cannot be done any more: %1% is closing." : nullptr;
 }
 
 // Entities have their former states, or not yet, and what is changed now is in no history.
-Reason replaying(const Subject& subject) {
+Refusal replaying(const Subject& subject) {
   return subject.history && subject.history->isDoingUndoRedoOrAbort()
              ? L"This cannot be done during an undo, a redo or an abort. A task can do it afterwards."
              : nullptr;
 }
 
-Reason inHooks(const Subject& subject) {
+Refusal inHooks(const Subject& subject) {
   return subject.history && subject.history->impl()->isInHooks()
              ? L"This cannot be done while a transaction starts or ends. A task can do it afterwards."
              : nullptr;
 }
 
-Reason trimming(const Subject& subject) {
+Refusal trimming(const Subject& subject) {
   return subject.history && subject.history->impl()->isTrimming()
              ? L"This cannot be done while the history of %1% is cut. A task can do it afterwards."
              : nullptr;
 }
 
 // The history deletes what the application has recorded in it, one after the other, and each destructor may call back.
-Reason forgetting(const Subject& subject) {
+Refusal forgetting(const Subject& subject) {
   return subject.history && subject.history->impl()->isForgetting()
              ? L"This cannot be done while the history of %1% lets go of what it holds. A task can do it afterwards."
              : nullptr;
 }
 
 // The other receivers, and whoever has fired the event, go on with its subject.
-Reason inEvent(const Subject& subject) {
+Refusal inEvent(const Subject& subject) {
   return Delivery::concerns(subject.object())
              ? L"This cannot be done from inside an event about %1%. A task can do it afterwards."
              : nullptr;
 }
 
 // It may hear of any entity in the middle of a change.
-Reason inScript(const Subject& subject) {
+Refusal inScript(const Subject& subject) {
   const void* const place = subject.segment ? static_cast<const void*>(subject.segment) : subject.document;
   return place && ScriptedCall::concerns(place) ? L"This cannot be done while a script's function hears of an entity."
                                                 : nullptr;
 }
 
-Reason inUse(const Subject& subject) {
+Refusal inUse(const Subject& subject) {
   const bool isInUse =
       subject.asset ? subject.asset->impl()->isInUse() : subject.document && subject.document->impl()->isInUse();
   return isInUse ? L"This cannot be done while %1% is in use. A task can do it afterwards." : nullptr;
 }
 
-Reason loading(const Subject& subject) {
+Refusal loading(const Subject& subject) {
   const bool isLoading = subject.segment ? subject.segment->impl()->segmentDataLoader() != nullptr
                                          : subject.asset && subject.asset->impl()->migrators().isLoadingOrMigrating();
   return isLoading ? L"This cannot be done while %1% is loaded. A task can do it afterwards." : nullptr;
 }
 
-Reason ownedByOtherThread(const Subject& subject) {
+Refusal ownedByOtherThread(const Subject& subject) {
   const Ownership* const ownership = subject.ownership();
   return ownership && !ownership->isMine()
              ? L"This cannot be done before the thread that works on %1% has given it back."
              : nullptr;
 }
 
-Reason wantedByOtherThread(const Subject& subject) {
+Refusal wantedByOtherThread(const Subject& subject) {
   const Ownership* const ownership = subject.ownership();
   return ownership && ownership->isWantedByOther()
              ? L"This cannot be done before the thread that wants to work on %1% has given it back."
              : nullptr;
 }
 
-Reason sharedCopy(const Subject& subject) {
+Refusal sharedCopy(const Subject& subject) {
   return subject.document && subject.document->isReadOnlyRefdDoc()
              ? L"%1% is open only as a copy for the documents that reference it. To change it, open its original."
              : nullptr;
 }
 
-Reason referencesFile(const Subject& subject) {
-  return subject.path && LinkUtility::referencesFile(subject.document, *subject.path)
+// An undo could not bring back a reference to what is the document itself by then.
+bool mayReferenceAgain(const Document* document, const std::wstring& path) {
+  return std::ranges::any_of(document->impl()->heldDocuments(), [&](const Document* held) {
+    return LinkUtility::isSameFile(LinkUtility::originalPathOf(held), path);
+  });
+}
+
+Refusal referencesFile(const Subject& subject) {
+  return subject.path && (LinkUtility::referencesFile(subject.document, *subject.path) ||
+                          mayReferenceAgain(subject.document, *subject.path))
              ? L"%1% references the file at that path, or something below it does. Save it under another name."
              : nullptr;
 }
@@ -154,7 +162,7 @@ Reason referencesFile(const Subject& subject) {
 enum EAnswer : char { eGap, X, o };
 struct State {
   std::array<EAnswer, Occupation::eOperations> answers;
-  Reason (*reason)(const Subject&);
+  Refusal (*reason)(const Subject&);
 };
 
 constexpr State states[] = {
@@ -194,7 +202,7 @@ std::wstring nameOf(const Subject& subject) {
 }
 
 // For each operation the states that it has to wait for. Every request and every closing segment asks.
-using Column = std::array<Reason (*)(const Subject&), std::size(states) + 1>;  // ends with a null
+using Column = std::array<Refusal (*)(const Subject&), std::size(states) + 1>;  // ends with a null
 constexpr auto columns = [] {
   std::array<Column, Occupation::eOperations> columns{};
   for (std::size_t operation = 0; operation < columns.size(); ++operation) {
@@ -207,7 +215,7 @@ constexpr auto columns = [] {
 
 std::wstring find(Occupation::EOperation operation, const Subject& subject) {
   for (const auto* next = columns[operation].data(); *next; ++next)
-    if (const Reason reason = (*next)(subject)) return formatText(reason, nameOf(subject));
+    if (const Refusal reason = (*next)(subject)) return formatText(reason, nameOf(subject));
   return {};
 }
 

@@ -590,6 +590,86 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   EXPECT_TRUE(open("top")->asset(0u)->close());  // with the last use of its part
 }
 
+// A part is taken out again, in whatever way, and its file changes. From then on everybody sees that, and an undo has a
+// part to show.
+TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
+  const auto shown = [](const StrongRef<Component>& component) {
+    if (!component || !component->part()) return std::wstring(L"nothing");
+    const Document* const part = component->part()->segment()->document();
+    const StrongRef<Component> below = root(part)->segment()->rootEntity("component");
+    return root(below ? below->part()->segment()->document() : part)->name();
+  };
+  const auto insert = [this](Segment* design, const std::string& part) {
+    Status status;
+    const Document* const used = DocumentMgr::get()->openForReference(path(part), status, nullptr);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    design->addRoot(Component::make(design, root(used)), "component");
+  };
+  enum ERemoval { eCancelled, eUndone, eDeleted, eDeletedWithAsset };
+  enum EChange { eInItsWindow, eByOtherProgram, eBySaveAs };
+  for (const ERemoval removal : {eCancelled, eUndone, eDeleted, eDeletedWithAsset})
+    for (const EChange change : {eInItsWindow, eByOtherProgram, eBySaveAs})
+      for (const std::string inserted : {"part", "sub"}) {
+        SCOPED_TRACE(inserted + ", removal " + std::to_string(removal) + ", change " + std::to_string(change));
+        for (const char* const name : {"part", "sub", "new", "top"}) make(name);
+        insert(root(open("sub"))->segment(), "part");
+        save(open("sub"));
+        open("sub")->close();
+
+        Document* top = open("top");
+        top->addLock(L"window");
+        TransactionMgr* const history = top->transactionMgr();
+        Asset* const second = createAsset(top, L"Second");
+        Segment* const design = second->segment(SegmentType::eDesign);
+        history->start(L"Insert");
+        insert(design, inserted);
+        removal == eCancelled ? history->abort() : history->commit();
+        if (removal == eUndone) history->undo();
+        if (removal >= eDeleted) {
+          history->start(L"Delete");
+          Status status;
+          removal == eDeleted ? design->removeRoot("component") : second->markForDelete(status);
+          history->commit();
+        }
+
+        if (change == eInItsWindow) {
+          rename("part", L"new");
+        } else if (change == eByOtherProgram) {
+          std::filesystem::rename(file("new"), file("part"));
+        } else {
+          Status status;
+          Document* const other = open("new");
+          other->saveAs(path("part"), status);
+          EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+          other->close();
+        }
+
+        Status status;
+        history->start(L"Insert again");
+        insert(root(top)->segment(), "part");
+        history->commit();
+        EXPECT_EQ(shown(root(top)->segment()->rootEntity("component")), L"new");
+        EXPECT_EQ(root(open("part"))->name(), L"new");
+        const Document* const edited = DocumentMgr::get()->openForReferenceXA(path("part"), top, status, nullptr);
+        EXPECT_TRUE(edited && status.isOk()) << ToHString(status.toString());
+        EXPECT_EQ(root(edited)->name(), L"new");
+        if (removal >= eDeleted) {
+          history->undo();
+          history->undo();
+          EXPECT_NE(shown(design->rootEntity("component")), L"nothing");
+          history->redo();
+          history->redo();
+        }
+        save(top);
+        top->releaseLock(L"window");
+        DocumentMgr::get()->impl()->closeAll();
+        EXPECT_EQ(openFiles(), "");
+        top = open("top");
+        EXPECT_EQ(shown(root(top)->segment()->rootEntity("component")), L"new");
+        DocumentMgr::get()->impl()->closeAll();
+      }
+}
+
 TEST_P(AssemblyTest, aPartCannotUseTheAssemblyWhoseClosedAssetShowsIt) {
   for (const char* const name : {"part", "top"}) make(name);
   Document *const part = open("part"), *const top = open("top");

@@ -43,7 +43,7 @@ struct Open {
   std::vector<State> done = {}, undone = {};
   std::set<std::wstring> uselessFiles = {};  // to be deleted with the next save
 
-  bool isCopy() const { return document->path() != document->originalPath(); }
+  bool isCopy() const { return document->isReadOnlyRefdDoc(); }  // or one that only an undo needs
 };
 
 class ScriptedRequest : public Request {
