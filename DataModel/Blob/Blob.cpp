@@ -56,6 +56,15 @@ void Blob::join(const IBlobFolder& folder) {
   m_pLists->_add(this);
 }
 
+void Blob::moveTo(BlobLists& lists, BlobFolder* folder) {
+  if (m_pBlobFolder) m_pBlobFolder->m_pBlob = nullptr;
+  m_pBlobFolder = folder;
+  if (folder) folder->m_pBlob = this;
+  m_pLists->_remove(this);
+  m_pLists = &lists;
+  lists._add(this);
+}
+
 Blob::~Blob() {
   if (m_pBlobPart) m_pBlobPart->m_pBlob = nullptr;
   if (m_pBlobFolder) m_pBlobFolder->m_pBlob = nullptr;

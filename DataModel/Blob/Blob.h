@@ -4,7 +4,9 @@
 //
 // Nothing counts the references to blobs. A save marks all blobs, parts and folders of an asset unused, calls the
 // pre-segment-save hooks of the entities, which mark what they need, writes the used blobs and destroys the rest (the
-// sweep). A copy, a backup and a cloning stream begin with no blobs at all: they hold what the hooks make anew.
+// sweep). An undo or redo gives a blob folder back what a sweep has taken, unless it was filled anew since: the history
+// knows no earlier bytes of a folder. A copy, a backup and a cloning stream begin with no blobs at all: they hold what
+// the hooks make anew.
 #include "Platform/Objects/Locks.h"
 
 #include <string>
@@ -62,10 +64,12 @@ protected:
 
 private:
   friend class BlobFolder;
+  friend class BlobHistory;
   friend class BlobLists;
   friend class BlobPart;
   friend class VelkornObjectsCounter<Blob>;
   void join(const IBlobFolder&);
+  void moveTo(BlobLists&, BlobFolder*);  // from its folder; null: into none
 
   static std::atomic<std::int32_t> s_nObjectCount;
   Asset* const m_pAsset;

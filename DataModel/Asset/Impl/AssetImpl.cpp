@@ -78,6 +78,7 @@ AssetImpl::~AssetImpl() {
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
   if (m_pDetachedFolder && !document->isClosing() && !document->hasAssetNamed(m_name)) deleteExternalFilesAfterSave();
+  m_pBlobHistory->clear();
   m_pBlobLists->clear();
   delete m_pDetachedFolder;
 }

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/BlobFolder.h"
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/ImageSerializer.h"
@@ -10,7 +11,6 @@
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IgnoreCase.h"
-#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Streams/ZipFolder.h"
@@ -32,27 +32,28 @@ BlobHistory::Key BlobHistory::keyOf(const std::wstring& folderName, const std::w
   return {foldedCase(folderName), foldedCase(path.substr(path.find_last_of(L"/\\") + 1))};
 }
 
+BlobHistory::BlobHistory(Asset* asset) : m_pAsset(asset) {}
+BlobHistory::~BlobHistory() = default;
+
+void BlobHistory::clear() {
+  std::map<std::wstring, SweptFolder> folders;  // The blobs are destroyed without the lock.
+  const std::lock_guard lock(m_mutex);
+  folders.swap(m_folders);
+  m_parts.clear();
+  m_files.clear();
+  m_filesNamedAnew.clear();
+}
+
 void BlobHistory::keep(const BlobLists& lists) {
-  std::unique_lock lock(m_mutex);
-  if (!hasHistory(m_pAsset)) {
-    m_parts.clear();
-    m_folders.clear();
-    m_files.clear();
-    m_filesNamedAnew.clear();
-    return;
-  }
+  if (!hasHistory(m_pAsset)) return clear();
   for (IBlobFolder* const folder : lists.folders())
     if (const BlobPartFolder* const parts = BlobPartFolder::from(folder)) {
+      const std::lock_guard lock(m_mutex);
       for (const auto& [path, part] : parts->mapBlobParts())
         if (part->isStored() && !(folder->isUsed() && part->isUsed())) keepPart(*part);
-    } else if (!folder->isUsed() && folder->zipFolder()) {
-      Status failure;  // is as if there were no history
-      Blob* const blob = folder->blob({});
-      if (blob && !folder->zipFolder()->getPart(folder->name())) blob->save(failure);  // No save has stored it yet.
-      if (const ZipPart* const file = folder->zipFolder()->getPart(folder->name()))
-        m_folders.insert_or_assign(folder->name(), file->content().detached());
+    } else if (!folder->isUsed()) {
+      keepFolder(static_cast<const BlobFolder&>(*folder));
     }
-  lock.unlock();
   keepNamedFiles();
 }
 
@@ -106,16 +107,31 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   return part;
 }
 
-// As if no save had swept them. A file that was stored anew since stays.
+void BlobHistory::keepFolder(const BlobFolder& folder) {
+  SweptFolder swept;
+  if (const ZipPart* const file = folder.zipFolder() ? folder.zipFolder()->getPart(folder.name()) : nullptr)
+    swept.file = file->content().detached();
+  if (Blob* const blob = folder.blob({})) blob->moveTo(*(swept.blob = std::make_unique<BlobLists>()), nullptr);
+  if (!swept.file && !swept.blob) return;
+  const std::lock_guard lock(m_mutex);
+  std::swap(m_folders[folder.name()], swept);
+}
+
 void BlobHistory::takeBackFolders() {
   std::unique_lock lock(m_mutex);
-  const std::map<std::wstring, ZipContent> folders = std::exchange(m_folders, {});
+  std::map<std::wstring, SweptFolder> folders = std::exchange(m_folders, {});
   lock.unlock();
-  for (const auto& [name, file] : folders) {
-    const IBlobFolder* const folder = m_pAsset->blobFolder(name, /*isBlobFolder*/ true, /*create*/ true);
-    if (folder && folder->zipFolder() && !folder->zipFolder()->getPart(name))
-      folder->zipFolder()->createPart(name, file);
-  }
+  std::erase_if(folders, [this](const auto& one) { return takeBackFolder(one.first, one.second); });
+  lock.lock();
+  m_folders.merge(folders);
+}
+
+bool BlobHistory::takeBackFolder(const std::wstring& name, const SweptFolder& swept) const {
+  auto* const folder = dynamic_cast<BlobFolder*>(m_pAsset->blobFolder(name, /*isBlobFolder*/ true, /*create*/ true));
+  if (!folder || !folder->zipFolder() || folder->zipFolder()->getPart(folder->name()) || folder->blob({})) return false;
+  if (swept.file) folder->zipFolder()->createPart(folder->name(), *swept.file);
+  if (swept.blob && swept.blob->blobCount() != 0) swept.blob->blob(0)->moveTo(folder->lists(), folder);
+  return true;
 }
 
 void BlobHistory::fileNamed(const std::wstring& file) {

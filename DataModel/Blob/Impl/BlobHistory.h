@@ -5,24 +5,29 @@
 #include "Platform/Streams/ZipContent.h"
 
 #include <map>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
 namespace Qv {
 class Asset;
+class BlobFolder;
 class BlobLists;
 class BlobPart;
 
 class BlobHistory {
 public:
-  explicit BlobHistory(Asset* asset) : m_pAsset(asset) {}
+  explicit BlobHistory(Asset* asset);
+  ~BlobHistory();
+  void clear();
 
   void keep(const BlobLists&);  // before a sweep; forgets all when the document has no history
   void keepNamedFiles();        // the same for an asset that is deleted or undone, which a save passes over
   // Puts a swept part into its folder again, without a blob. Null when none was kept. Throws when it finds no room.
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
-  void takeBackFolders();  // The same for the files of the blob folders that a sweep has taken away.
+  void takeBackFolders();  // The same for all blob folders, with their blobs. One that was filled anew stays as it is.
 
   void fileNamed(const std::wstring& file);  // an image was set to it
   bool isEmpty() const;
@@ -40,15 +45,21 @@ private:
     std::wstring path;
     bool isNamedAnew = false;  // since the last save
   };
+  struct SweptFolder {
+    std::optional<ZipContent> file;   // none: no save has stored it
+    std::unique_ptr<BlobLists> blob;  // which may have bytes that the file lacks; the application may destroy it
+  };
   using Key = std::pair<std::wstring, std::wstring>;  // the folder's name and the part's, folded
   static Key keyOf(const std::wstring& folderName, const std::wstring& path);
   void keepPart(const BlobPart&);
+  void keepFolder(const BlobFolder&);
+  bool takeBackFolder(const std::wstring& name, const SweptFolder&) const;
   void keepFile(const std::wstring& file, NamedFile&);
 
   Asset* const m_pAsset;
   mutable std::mutex m_mutex;
   std::map<Key, Kept> m_parts;
-  std::map<std::wstring, ZipContent> m_folders;  // the files of blob folders, by their names
+  std::map<std::wstring, SweptFolder> m_folders;
   std::map<std::wstring, NamedFile> m_files;
   std::vector<std::wstring> m_filesNamedAnew;
 };

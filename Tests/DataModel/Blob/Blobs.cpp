@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/BlobFolder.h"
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/BlobSerializer.h"
@@ -44,6 +45,24 @@ struct NoteSerializer : BlobSerializer {
     std::ofstream(ToHString(file)) << text;
     if (!blob->blobPart()->createZipPartFromFile(file)) return status.addError(L"The note could not be stored");
     text.clear();
+  }
+};
+
+struct ChartBlob : Blob {
+  ChartBlob(Asset* asset, BlobFolder* folder, std::string text) : Blob(asset, folder), text(std::move(text)) {}
+  const std::string text;
+};
+
+struct ChartSerializer : BlobSerializer {
+  ChartSerializer() : BlobSerializer(UniqueString::find("chart", true), /*shouldAutoload*/ true) {}
+  Blob* doLoad(Asset* asset, BlobFolder* folder, Status&) const override {
+    const TemporaryFile file(L"chart");
+    return folder->extractZipArchiveToFile(file) ? new ChartBlob(asset, folder, bytesOfFile(file)) : nullptr;
+  }
+  void doSave(Blob* blob, Status& status) const override {
+    const TemporaryFile file(L"chart");
+    std::ofstream(ToHString(file)) << static_cast<ChartBlob*>(blob)->text;
+    if (!blob->blobFolder()->createZipArchiveFromFile(file)) status.addError(L"The chart could not be stored");
   }
 };
 }
@@ -101,6 +120,38 @@ std::string Note::storedText() const {
     return blob->text;  // The save that should have stored it has failed.
   const TemporaryFile file(L"note");
   return part() && part()->extractZipPartToFile(file) ? bytesOfFile(file) : "?";
+}
+
+QV_IMPLEMENT_ENTITY_CLASS(Chart, Entity, "", "7C0E9B64-1D0F-4B55-9C3A-2F8E6A41D7B0", 0)
+
+StrongRefCreator<Chart> Chart::make(Segment* segment, const std::string& text) {
+  static const ChartSerializer serializer;
+  auto* const folder = static_cast<BlobFolder*>(segment->asset()->blobFolder(L"Chart", true, /*create*/ true));
+  new ChartBlob(segment->asset(), folder, text);
+  return created(new Chart(segment));
+}
+
+void Chart::initializeMemberSet(std::uint32_t, MemberSet*) {
+  struct Callback : DataModelCallback {
+    void onPreSegmentSave(Entity* entity) override { static_cast<Chart*>(entity)->prepare(); }
+  };
+  static Callback callback;
+  callback.performPreSegmentSave();
+  s_metaType()->dataModelCallback(&callback);
+}
+
+std::string Chart::text() const {
+  auto* const folder = static_cast<BlobFolder*>(asset()->impl()->ownBlobLists().find(asset(), L"Chart"));
+  Status status;
+  if (folder) folder->loadData(status);
+  return folder && folder->blob({}) ? static_cast<const ChartBlob*>(folder->blob({}))->text : "?";
+}
+
+void Chart::prepare() const {
+  auto* const folder = static_cast<BlobFolder*>(asset()->blobFolder(L"Chart", true, /*create*/ true));
+  if (!folder->blob({})) new ChartBlob(asset(), folder, text());  // in a copy or a backup
+  folder->blob({})->markUsed();
+  folder->markUsed();
 }
 
 std::wstring BlobsTest::writeFile(const std::string& name, const std::string& bytes) const {
@@ -199,6 +250,13 @@ void BlobsTest::addNote(Asset* asset, const std::string& name, const std::string
   transaction.commit();
 }
 
+void BlobsTest::addChart(Asset* asset, const std::string& name, const std::string& text) {
+  TransactionUtil::Transactor transaction(asset, "");
+  design(asset)->addRoot(Chart::make(design(asset), text), name);
+  asset->markDirty(/*newRevision*/ true);
+  transaction.commit();
+}
+
 BlobsTest::Images BlobsTest::contents(Document* document) {
   Images images;
   for (unsigned i = 0; i < document->allAssets(); ++i) {
@@ -211,6 +269,7 @@ BlobsTest::Images BlobsTest::contents(Document* document) {
       if (const auto* const one = dynamic_cast<ImageSerializer*>(entity.target()))
         images[key] = readFile(one->fileName());
       if (const auto* const note = dynamic_cast<Note*>(entity.target())) images[key] = note->storedText();
+      if (const auto* const chart = dynamic_cast<Chart*>(entity.target())) images[key] = chart->text();
     }
   }
   return images;

@@ -27,6 +27,21 @@ private:
   bool m_bExternal = false;
 };
 
+// Has a text that only its blob holds, in the folder "Chart" of its asset.
+class Chart : public Entity {
+  QV_ENTITY_CLASS(Chart)
+
+public:
+  static StrongRefCreator<Chart> make(Segment*, const std::string& text);
+  std::string text() const;  // "?" when there is none
+
+private:
+  explicit Chart(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+  Chart(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+  void prepare() const;
+};
+
 class BlobsTest : public DocumentsTest {
 protected:
   using Images = std::map<std::string, std::string>;  // "[asset/]root name" and bytes; the first asset goes unnamed
@@ -46,8 +61,9 @@ protected:
   // Each in a transaction of its own. An empty file removes the image.
   static void setImage(Asset*, const std::string& name, const std::wstring& file);
   static void addNote(Asset*, const std::string& name, const std::string& text, bool external);
+  static void addChart(Asset*, const std::string& name, const std::string& text);
   static StrongRef<ImageSerializer> image(const Asset*, const std::string& name);
-  static Images contents(Document*);                 // of its images and notes
+  static Images contents(Document*);                 // of its images, notes and charts
   static Images contents(const std::wstring& path);  // of a file that isn't open
 
   const TemporaryFolder m_folder;

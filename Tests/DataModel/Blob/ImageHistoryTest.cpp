@@ -1,5 +1,5 @@
-// Whatever is done to a document, its images show the bytes of a model, although their files are deleted after each
-// save.
+// Whatever is done to a document, its images and charts show the bytes of a model, although the images' files are
+// deleted after each save.
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
@@ -7,6 +7,8 @@
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/Seeds.h"
 
+#include <algorithm>
+#include <array>
 #include <random>
 
 namespace Qv {
@@ -77,14 +79,20 @@ private:
 
   void change(bool remove) {
     const bool inFirst = m_pDocument->assets() == 1 || pick(2) == 0;
-    const std::string name(1, static_cast<char>('a' + pick(2))), key = (inFirst ? "" : "B/") + name;
+    const std::string name = std::array{"a", "b", "chart"}[pick(3)], key = (inFirst ? "" : "B/") + name;
+    Asset* const asset = m_pDocument->asset(inFirst ? 0u : 1u);
     Images images = model();
-    if (remove && images.erase(key) == 0) return;
-    if (!remove) {
+    if (remove) {
+      if (images.erase(key) == 0) return;
+      setImage(asset, name, L"");
+    } else if (name == "chart") {
+      if (!images.emplace(key, key).second) return;
+      addChart(asset, name, key);
+    } else {
       images[key] = randomBytes(pick(4) == 0 ? 40'000 : 20, m_names);
       m_sources.push_back(writeFile(newName(".png"), images[key]));
+      setImage(asset, name, m_sources.back());
     }
-    setImage(m_pDocument->asset(inFirst ? 0u : 1u), name, remove ? L"" : m_sources.back());
     m_states.resize(++m_now);
     m_states.push_back(images);
   }
@@ -109,7 +117,7 @@ private:
     deleteSources();
     const std::wstring file = path(newName(".design"));
     std::filesystem::copy_file(m_pDocument->path(), file);
-    EXPECT_EQ(partsOf(file, ".png").size(), model().size());
+    EXPECT_EQ(std::ssize(partsOf(file, ".png")), countImages(model()));
     EXPECT_TRUE(contents(file) == model());
   }
 
@@ -120,7 +128,7 @@ private:
     } else {
       std::filesystem::copy_file(Backups::force(m_pDocument), file);
     }
-    EXPECT_EQ(partsOf(file, ".png").size(), model().size());
+    EXPECT_EQ(std::ssize(partsOf(file, ".png")), countImages(model()));
     EXPECT_TRUE(contents(file) == model());
   }
 
@@ -134,6 +142,10 @@ private:
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
     m_states = {model()};
     m_now = 0;
+  }
+
+  static std::ptrdiff_t countImages(const Images& model) {
+    return std::ranges::count_if(model, [](const auto& one) { return !one.first.ends_with("chart"); });
   }
 
   void deleteSources() {
