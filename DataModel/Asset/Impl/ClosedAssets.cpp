@@ -30,6 +30,12 @@ bool ClosedAssets::contains(const boost::uuids::uuid& guid) const {
   return std::ranges::any_of(m_assets, [&](const One& one) { return one.manifest.guid == guid; });
 }
 
+boost::uuids::uuid ClosedAssets::firstVisible() const {
+  const auto found =
+      std::ranges::find_if(m_assets, [&](const One& one) { return !one.manifest.isHidden && !isLost(one); });
+  return found == m_assets.end() ? boost::uuids::uuid() : found->manifest.guid;
+}
+
 bool ClosedAssets::usesLink(const std::wstring& name) const {
   return std::ranges::any_of(m_assets, [&](const One& one) {
     return std::ranges::find(one.manifest.references, name, &AssetManifest::Reference::linkName) !=

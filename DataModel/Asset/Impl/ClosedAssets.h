@@ -34,6 +34,7 @@ public:
   const std::deque<One>& all() const { return m_assets; }
 
   bool contains(const boost::uuids::uuid&) const;
+  boost::uuids::uuid firstVisible() const;        // nil when there is none
   bool usesLink(const std::wstring& name) const;  // Its segments may use others.
   std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
   // Adds theirs to those of the assets in memory, each where it was.

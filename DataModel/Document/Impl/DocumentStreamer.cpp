@@ -223,10 +223,14 @@ void DocumentStreamer::doSave(Status& status) {
     asset->clearChange();  // no later save can write it either
     return true;
   });
+  bool hasAssets = !all.empty();
   const ClosedAssets& closed = m_pDocument->impl()->closedAssets();
   for (const ClosedAssets::One& one : closed.all())
-    if (closed.isLost(one)) status.addWarning(closed.lostText(one));
-  if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
+    if (closed.isLost(one))
+      status.addWarning(closed.lostText(one));
+    else
+      hasAssets = true;
+  if (!hasAssets) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
     if (asset->segmentsLoaded())

@@ -72,7 +72,10 @@ DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
                                                         document->migrators().isPending())
                                       : document->migrators().maxNumbers();
   manifest.m_previousVersions = document->previouslySavedVersions();
-  if (const Asset* const active = document->toBeSavedActiveAsset()) manifest.m_activeAssetGuid = active->guid();
+  if (const Asset* const active = document->toBeSavedActiveAsset())
+    manifest.m_activeAssetGuid = active->guid();
+  else
+    manifest.m_activeAssetGuid = document->closedAssets().firstVisible();
   for (const Asset* const asset : document->assets()) manifest.m_visibleAssetNames.push_back(asset->name());
   for (const Asset* const asset : document->hiddenAssets()) manifest.m_hiddenAssetNames.push_back(asset->name());
   document->closedAssets().addNames(manifest.m_visibleAssetNames, /*hidden*/ false);

@@ -143,6 +143,20 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
     }
   EXPECT_TRUE(status.isOk()) << status.toString();
 }
+
+TEST_P(ClosedAssetsTest, MayBeAllThatTheDocumentHas) {
+  const BinaryPersistenceSwitch binary(GetParam());
+  Document* const top = openTop();
+  {
+    Alerts alerts;  // No asset is left for the document's own entity.
+    for (const wchar_t* const name : {L"B", L"C", L"Design"}) EXPECT_TRUE(top->asset(name)->close());
+  }
+  top->markDirty(/*newVersion*/ true);
+  save(top);
+  EXPECT_TRUE(top->close());
+  EXPECT_EQ(contents("top.design"), "Design: root; B: in=note out=note root+ toA+ toPart+; C: root; ");
+}
+
 TEST_P(ClosedAssetsTest, KeepWhatTheyNeed) {
   const BinaryPersistenceSwitch binary(GetParam());
   Document* const top = openTop();
