@@ -151,15 +151,20 @@ void WriteToDiskSaveContext::checkAssets(Status& status) const {
     return status.addError(formatText(L"%1% can't be backed up: its migration failed.", m_pDocument->displayName()));
   std::set<std::wstring> names;
   std::set<boost::uuids::uuid> guids;
+  std::set<const Document*> parts;
   for (const Asset* const asset : m_assets) {
     if (!names.insert(foldedCase(asset->name())).second || !guids.insert(asset->guid()).second)
       return status.addError(formatText(L"Two of the assets have the name or the identifier of %1%.", asset->name()));
-    for (unsigned i = 0; !m_bAutoSaving && !dropXAssetRefsOutsideSave() && i < asset->refdAssets(); ++i)
-      if (const Asset* const target = asset->refdAsset(i); target && !leadsNowhere(asset->xAssetRef(i)) &&
-                                                           !bothAssetsSaved(asset, target) &&
-                                                           target->document()->path().empty())
+    for (unsigned i = 0; !m_bAutoSaving && !dropXAssetRefsOutsideSave() && i < asset->refdAssets(); ++i) {
+      const Asset* const target = asset->refdAsset(i);
+      if (!target || leadsNowhere(asset->xAssetRef(i)) || bothAssetsSaved(asset, target)) continue;
+      const Document* const part = target->document();
+      if (part->path().empty())
         return status.addError(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
-                                          asset->name(), target->name(), target->document()->displayName()));
+                                          asset->name(), target->name(), part->displayName()));
+      if (!part->isCloud() && parts.insert(part).second && !boost::filesystem::exists(part->path()))
+        status.addWarning(formatText(L"The copy needs %1%, which has no file before it is saved.", part->path()));
+    }
   }
 }
 

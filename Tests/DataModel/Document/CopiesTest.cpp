@@ -799,4 +799,13 @@ TEST_F(CopiesTest, CommandsLoadWhatTheyCopyAndReportFailures) {
   for (const wchar_t* command : {L"DocumentMgt.SaveCopyAs ", L"DocumentMgt.SaveAs "})
     EXPECT_EQ(run(command + path("copy.design/below.design")), 1);
 }
+
+TEST_F(CopiesTest, ACopyTellsThatAPartHasNoFileYet) {
+  Document *const part = createSaved("part.design"), *const top = createDocument();
+  connect(top->asset(0u), part->asset(0u));
+  EXPECT_TRUE(part->path(path("moved.design")));
+  Status status;
+  top->saveCopyAs(path("copy.design"), status, false, false);
+  EXPECT_EQ(status.toString(), L"The copy needs " + path("moved.design") + L", which has no file before it is saved.");
+}
 }
