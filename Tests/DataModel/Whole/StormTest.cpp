@@ -1,7 +1,7 @@
 // Documents that share steps of their histories, and are taken by three workers while the UI thread edits, undoes,
 // saves, closes and opens them, backups run without a pause, and the compute cache is written. Some belong to an
-// assembly, where entities observe those of the next document below. Whoever looks, also into the
-// files, sees each edit whole or not at all. QV_MINUTES makes it go on.
+// assembly, where entities observe those of the next document below. Whoever looks, also into the files, sees each edit
+// whole or not at all. QV_MINUTES makes it go on.
 #include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
