@@ -112,7 +112,8 @@ bool lacksSavedWork(const Document* document) {
   if (!document->openedForReferenceinXA()) return false;
   ClosedFileEditor file(document->absolutePath());
   const DocumentManifest* const manifest = file.anyManifest();
-  return manifest && manifest->m_previousVersions != document->previouslySavedVersions();
+  const std::vector<boost::uuids::uuid>& versions = document->previouslySavedVersions();
+  return manifest && (versions.empty() || versions.back() != manifest->lastVersion());
 }
 
 // What was edited in a context that has not come back is a document of its own now. One without changes has its copy

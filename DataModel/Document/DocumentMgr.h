@@ -126,8 +126,8 @@ public:
   // all but ".lock", over those of the same names. The copy is removed when neither it nor the context document is open
   // any more; saved work that the original lacks then is kept beside it as another version.
   // The status has the warning "SavedSinceCopied" while the original holds a save that the document doesn't go back to.
-  // To publish that would undo the save. So an application calls this once more just before it publishes; when it is
-  // warned, it asks the user, or leaves the copy to be kept as another version.
+  // To publish that would undo the save. So an application calls this once more, with the path of the document, just
+  // before it publishes; when it is warned, it asks the user, or leaves the copy to be kept as another version.
   // Null on failure, with the reason in the status. Saves and backups of the context document include only the copies
   // that its references lead to, and the factories of those that are members of configured designs. Any other needs a
   // save of its own.

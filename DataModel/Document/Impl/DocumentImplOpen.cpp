@@ -243,6 +243,8 @@ void DocumentImpl::readPackage(Status& status) {
 
 void DocumentImpl::noteRecoveryCopy() {
   m_bRecovered = isRecoveryCopy(m_absolutePath);
+  // No save has written the file of a copy, so it doesn't list its own version.
+  if (!m_bRecovered && m_previouslySavedVersions.empty()) m_previouslySavedVersions.push_back(m_currentVersion);
   if (!m_bRecovered) return;
   m_backupVersion = m_currentVersion;
   const std::wstring lineage = AutoSaveController::get()->getLineageIdFromAutoSavedFile(m_absolutePath);

@@ -36,6 +36,11 @@ struct DocumentManifest {
   std::wstring m_documentName;
   std::wstring m_lineageSnapshot;
 
+  // What the file holds. Each save enters its version into the list; a copy of assets begins with an empty one.
+  const boost::uuids::uuid& lastVersion() const {
+    return m_previousVersions.empty() ? m_versionGuid : m_previousVersions.back();
+  }
+
   // The links are the caller's: the function reads or writes them, beginning with whether there are any, and answers
   // whether to go on. All other fields before them are there by then.
   using Links = std::function<bool()>;

@@ -7,6 +7,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentNest.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/XRefContext.h"
@@ -146,8 +147,8 @@ Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* pa
   if (!document) return nullptr;
   opened.keep();
   if (!alreadyOpen) document->impl()->postOpen();
-  const XRefContext* const context = m_pImpl->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
-  if (context && context->lacksSaveOfOriginal(document))
+  const std::wstring original = LinkUtility::originalPathOf(document);
+  if (original != document->absolutePath() && DocumentSaveContext::hasWorkOfOthers(original, document))
     status.addWarning(formatText(StringTable::getLocalizedString("QvDataModel", "SavedSinceCopied",
                                                                  "%1% has been saved since the state that is edited "
                                                                  "here, which lacks any change made there."),

@@ -84,15 +84,6 @@ bool keepAsBackup(const std::wstring& path, const std::wstring& name) {
   return isKept;
 }
 
-// Whether the file at the document's path, which its package has never read, holds a version that the document doesn't
-// descend from. Each save adds its version to the list in the file; the last one of a copy is that of its source.
-bool hasWorkOfOthers(const Document* document) {
-  ClosedFileEditor file(document->absolutePath());
-  const DocumentManifest* const manifest = file.anyManifest();
-  return manifest && !manifest->m_previousVersions.empty() &&
-         !document->isDescendedFrom(manifest->m_previousVersions.back());
-}
-
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
   StatusCode code =
       StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)));
@@ -159,7 +150,7 @@ void DocumentSaveContext::keepOtherVersion() {
   const std::wstring& path = m_pRootDocument->absolutePath();
   const bool hasOtherVersion = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() ||
                                (m_bWasPathFree && bfs::exists(path)) ||
-                               (m_bSparesWorkOfOthers && !m_bSaveAs && hasWorkOfOthers(m_pRootDocument));
+                               (m_bSparesWorkOfOthers && !m_bSaveAs && hasWorkOfOthers(path, m_pRootDocument));
   if (!hasOtherVersion) return;
   // A copy for a context is nobody's work while it is as it was made, and under another name it would lose its files.
   if (!LinkUtility::getContextFolderFilePath(path).empty() && MadeFiles::areAsMade(path)) return;
@@ -169,6 +160,12 @@ void DocumentSaveContext::keepOtherVersion() {
 std::wstring DocumentSaveContext::keepAsOtherVersion(const std::wstring& file, const std::wstring& path) {
   for (;;)
     if (std::wstring other = pathForOtherVersion(path); keepAs(file, other)) return other;
+}
+
+bool DocumentSaveContext::hasWorkOfOthers(const std::wstring& file, const Document* document) {
+  ClosedFileEditor present(file);
+  const DocumentManifest* const manifest = present.anyManifest();
+  return manifest ? !document->isDescendedFrom(manifest->lastVersion()) : !present.isOpen() && bfs::exists(file);
 }
 
 void DocumentSaveContext::endBackup(Status& status, const char* failureKey, const char* failureText) {

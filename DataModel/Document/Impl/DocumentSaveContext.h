@@ -21,6 +21,8 @@ public:
   static std::wstring pathForOtherVersion(const std::wstring& path);
   // Gives the file such a name as well, which no other process takes at the same time. Throws when that can't be done.
   static std::wstring keepAsOtherVersion(const std::wstring& file, const std::wstring& path);
+  // Whether the file holds a save that the document doesn't go back to, or can't be read, as while it is being written.
+  static bool hasWorkOfOthers(const std::wstring& file, const Document*);
 
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 

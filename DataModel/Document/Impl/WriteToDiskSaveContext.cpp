@@ -274,8 +274,8 @@ DocumentManifest WriteToDiskSaveContext::documentManifest() const {
   manifest.m_softwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion()).versionNumber();
   manifest.m_activeAssetGuid = activeAssetGuid();
   manifest.m_versionGuid = m_bAutoSaving ? m_pDocument->impl()->backupVersion() : UuidGenerator::generateRandomUuid();
-  if (!m_bAutoSaving) manifest.m_previousVersions.clear();
   if (m_pDocument) return manifest;
+  manifest.m_previousVersions.clear();
   if (!m_pWhole) {
     manifest.m_visibleAssetNames.clear();
     manifest.m_hiddenAssetNames.clear();

@@ -224,9 +224,7 @@ bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, con
     return failInContext(status, "ContextHoldsSavedWork",
                          "%1% holds work that was saved in a context, and can't be kept beside its original.", copy);
   if (!FilesOfCopy::copyDocumentFile(source, copy, original, error)) return failToCopy(status, original);
-  bool isComputed = false;
-  LinkUtility::isReferencedFilePath(source, isComputed);
-  m_copies[copy] = {stateOf(copy), original, isComputed};
+  m_copies[copy] = {stateOf(copy), original};
   copyNeighbours(source, Path(copy).parent_path());
   return true;
 }
@@ -242,7 +240,7 @@ void XRefContext::copyNeighbours(const Path& source, const Path& folder) {
         DocumentMgr::get()->document(copy.wstring()) || mayHoldSavedWork(copy, entry->path()) ||
         !makeRoomForNeighbour(copy, entry->path()))
       continue;
-    if (copyFileKeepingTime(entry->path(), copy, ignored)) m_copies[copy] = {.state = stateOf(copy)};
+    if (copyFileKeepingTime(entry->path(), copy, ignored)) m_copies[copy] = {stateOf(copy), {}};
   }
 }
 
@@ -251,19 +249,6 @@ bool XRefContext::wasSavedSinceCopied(const std::wstring& copy) const {
   if (found == m_copies.end() || found->second.original.empty()) return false;
   const FileState state = stateOf(copy);
   return state != found->second.state && state != FileState();
-}
-
-bool XRefContext::lacksSaveOfOriginal(const Document* document) const {
-  const auto found = m_copies.find(document->absolutePath());
-  if (found == m_copies.end() || found->second.original.empty() || found->second.isComputed) return false;
-  ClosedFileEditor originalFile(found->second.original);
-  const DocumentManifest* const original = originalFile.anyManifest();
-  if (!original) return false;
-  if (!original->m_previousVersions.empty()) return !document->isDescendedFrom(original->m_previousVersions.back());
-  // No save has written that file, so it is in no list of versions.
-  ClosedFileEditor copyFile(document->absolutePath());
-  const DocumentManifest* const copy = copyFile.anyManifest();
-  return copy && copy->m_versionGuid != original->m_versionGuid && !wasSavedSinceCopied(document->absolutePath());
 }
 
 // A package that this context did not put there was left by a process that was killed.

@@ -14,7 +14,6 @@
 #include <string>
 
 namespace Qv {
-class Document;
 class Status;
 
 // For the UI thread. Its end leaves the files where they are.
@@ -45,9 +44,6 @@ public:
   // removeFiles().
   bool copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original, Status& status);
   bool wasSavedSinceCopied(const std::wstring& copy) const;
-  // Whether the original of the document, which is open from its copy, holds a save that the document doesn't go back
-  // to.
-  bool lacksSaveOfOriginal(const Document*) const;
 
   // Removes what the context has put on the disk. A copy with saved work that its original lacks is moved beside
   // the original as another version of it. A copy that is open stays until documentLeft() is called for it, and so does
@@ -66,9 +62,8 @@ private:
     bool operator==(const FileState&) const = default;
   };
   struct Copy {
-    FileState state;             // as it was copied
-    std::wstring original = {};  // empty for a neighbour
-    bool isComputed = false;     // it holds results, and is in no list of versions
+    FileState state;        // as it was copied
+    std::wstring original;  // empty for a neighbour
   };
   struct Folder {
     std::unique_ptr<const FolderLock> lock;

@@ -389,15 +389,17 @@ TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
 
 TEST_P(Contexts, WhoEditsAPartThatWasSavedMeanwhileIsTold) {
   make("part");
-  open("part")->saveCopyAs(path("copy"), m_status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  for (const char* const copy : {"copy", "other"})  // No save has written these files.
+    open("part")->saveCopyAs(path(copy), m_status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
   open("part")->close();
   for (const std::string name : {"part", "copy"}) {
     SCOPED_TRACE(name);
     make("top", {name});
     Document* top = open("top");
+    std::wstring edited = path(name);
     const auto isTold = [&] {
       Status status;
-      EXPECT_TRUE(m_pMgr->openForReferenceXA(path(name), top, status, {}));
+      EXPECT_TRUE(m_pMgr->openForReferenceXA(edited, top, status, {}));
       return status.matchingWarning("SavedSinceCopied").first;
     };
     rename(name, L"mended");
@@ -407,11 +409,21 @@ TEST_P(Contexts, WhoEditsAPartThatWasSavedMeanwhileIsTold) {
     EXPECT_FALSE(isTold());
     Document* const part = edit(name, top);
     EXPECT_EQ(root(part)->name(), L"mended");
+    edited = part->path();
     renameAndSave(part, L"edited");
     EXPECT_FALSE(isTold());
     rename(name, L"mended again");
     EXPECT_TRUE(isTold());
-    std::filesystem::copy_file(part->path(), file(name), std::filesystem::copy_options::overwrite_existing);
+    const auto replaceBy = [&](const std::filesystem::path& source) {
+      std::filesystem::copy_file(source, file(name), std::filesystem::copy_options::overwrite_existing);
+    };
+    replaceBy(part->path());
+    EXPECT_FALSE(isTold());
+    replaceBy(file("other"));
+    EXPECT_TRUE(isTold());
+    std::filesystem::resize_file(file(name), 9);  // Another program is writing it.
+    EXPECT_TRUE(isTold());
+    std::filesystem::remove(file(name));
     EXPECT_FALSE(isTold());
     m_pMgr->impl()->closeAll();
   }
@@ -454,6 +466,14 @@ TEST_P(Contexts, CloudPartThatIsPublishedIsEditedOnInTheSameDocument) {
   for (const std::wstring& file : {original, edited->path()}) CloudFolder::setVersion(file, 2);
   edited->syncCloudDocProperties(edited->path());
   EXPECT_EQ(m_pMgr->openForReferenceXA(original, top, m_status, {}), edited);
+  EXPECT_TRUE(m_status.isOk()) << m_status.toString();
+
+  Document* const ofOthers = m_pMgr->open(original, m_status, {});
+  ofOthers->asset(0u)->markDirty(/*newRevision*/ true);
+  ASSERT_TRUE(ofOthers->save(m_status, {}) && ofOthers->close());
+  CloudFolder::setVersion(original, 3);
+  EXPECT_EQ(m_pMgr->openForReferenceXA(edited->path(), top, m_status, {}), edited);
+  EXPECT_TRUE(m_status.matchingWarning("SavedSinceCopied").first);
 }
 
 TEST_P(Contexts, SavedCopiesAreNotOverwrittenByLaterOpens) {

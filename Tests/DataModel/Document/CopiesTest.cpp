@@ -600,6 +600,7 @@ TEST_F(CopiesTest, AComputedFileStandsForItsDocument) {
     EXPECT_EQ(written->identifier() == document->identifier(), isSame);
     EXPECT_EQ(written->documentName() == L"Named", isSame);
     EXPECT_EQ(written->getPropertiesData().exists("a"), isSame);
+    EXPECT_EQ(written->isDescendedFrom(document->previouslySavedVersions().back()), isSame);
   }
 }
 
