@@ -495,6 +495,7 @@ private:
   bool m_bPathNew = false;
   bool m_bPathOfEndedContext = false;  // chosen when the context had ended, so others may have taken it since
   boost::uuids::uuid m_identifier;
+  std::shared_ptr<const boost::uuids::uuid> m_pIdentifierOfCopy;  // as long as the document stands for that file
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
   boost::uuids::uuid m_backupVersion{};  // nil: there has been no backup since the last save

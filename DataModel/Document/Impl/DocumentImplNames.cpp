@@ -110,6 +110,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   m_absolutePath = absolute;
   m_bPathNew = true;
   m_bPathOfEndedContext = false;
+  if (m_originalPath.empty()) m_pIdentifierOfCopy.reset();  // The next open of its former file makes another design.
   LinkUpdater::pathChanged(m_pDocument);
   if (m_bNameFromPath && renamed) setText(m_documentName, newName);
   if (!path.empty()) syncFromMetaData(path);

@@ -235,9 +235,10 @@ void DocumentImpl::readPackage(Status& status) {
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
   m_flags.openedAsCopy = true;
   const std::wstring lineage = lineageUrl();
-  identifier(lineage.empty() ? DocumentMgr::get()->impl()->identifierOfCopy(
-                                   LinkUtility::realPath(LinkUtility::originalPathOf(m_pDocument)))
-                             : UuidGenerator::generateSeededUuid(lineage),
+  if (lineage.empty())
+    m_pIdentifierOfCopy =
+        DocumentMgr::get()->impl()->identifierOfCopy(LinkUtility::realPath(LinkUtility::originalPathOf(m_pDocument)));
+  identifier(lineage.empty() ? *m_pIdentifierOfCopy : UuidGenerator::generateSeededUuid(lineage),
              /*updateRegistry*/ false);
 }
 

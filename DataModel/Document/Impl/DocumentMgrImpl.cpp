@@ -110,8 +110,6 @@ void DocumentMgrImpl::remove(const Document* document) {
   const std::wstring path = filed.pathKey;
   unfilePath(document, filed);
   eraseEntry(m_documentsByUuid, filed.identifier, document);
-  if (!m_documentsByUuid.contains(filed.identifier))
-    std::erase_if(m_identifiersOfCopies, [&](const auto& copy) { return copy.second == filed.identifier; });
   eraseEntry(m_documentsByLineageId, filed.lineageId, document);
   m_documentsByUrl.erase({filed.url, filed.registration});
   m_documentsBySessionWideId.erase(filed.sessionWideId);
@@ -218,9 +216,12 @@ void DocumentMgrImpl::removeDocumentTag(const Document* document) {
   m_documentTags.erase(document);
 }
 
-boost::uuids::uuid DocumentMgrImpl::identifierOfCopy(const std::wstring& file) {
+std::shared_ptr<const boost::uuids::uuid> DocumentMgrImpl::identifierOfCopy(const std::wstring& file) {
   const ScopedLock lock(m_lock, ScopedLock::eWriter);
-  return m_identifiersOfCopies.try_emplace(file, UuidGenerator::generateRandomUuid()).first->second;
+  std::weak_ptr<const boost::uuids::uuid>& known = m_identifiersOfCopies[file];
+  std::shared_ptr<const boost::uuids::uuid> identifier = known.lock();
+  if (!identifier) known = identifier = std::make_shared<const boost::uuids::uuid>(UuidGenerator::generateRandomUuid());
+  return identifier;
 }
 
 void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {

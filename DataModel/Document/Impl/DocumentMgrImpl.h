@@ -68,8 +68,8 @@ public:
   void setDocumentTag(const Document*, const std::wstring& tag);
   bool consumeDocumentTag(const Document*, const std::wstring& lineageUrl);  // whether it needs a new identifier
   void removeDocumentTag(const Document*);
-  // A new one at each open of the copy, but the same for all documents that have one file open.
-  boost::uuids::uuid identifierOfCopy(const std::wstring& file);
+  // A new one at each open of the copy, but the same for all documents that stand for one file at the time.
+  std::shared_ptr<const boost::uuids::uuid> identifierOfCopy(const std::wstring& file);
 
   void remap(const std::wstring& oldPath, const std::wstring& newPath);
 
@@ -208,7 +208,7 @@ private:
   std::unordered_map<const Document*, Filed> m_filed;
   std::map<Document*, Paths> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
-  std::map<std::wstring, boost::uuids::uuid> m_identifiersOfCopies;         // by file
+  std::map<std::wstring, std::weak_ptr<const boost::uuids::uuid>> m_identifiersOfCopies;
   std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
   std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose files are in use without that
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form

@@ -125,9 +125,15 @@ TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
                                                                          opened->path(), status, nullptr);
   EXPECT_FALSE(opened->asset(0u)->addAssetRef(referenced->asset(0u), LinkMgmtType::ELinkType::eRequired,
                                               LinkMgmtType::EPathType::eRelative));  // to itself
-  const boost::uuids::uuid first = opened->identifier();
+  EXPECT_EQ(opened->identifier(), referenced->identifier());
+  std::set<boost::uuids::uuid> designs{opened->identifier()};  // Many may begin as this copy.
   DocumentMgr::get()->impl()->closeAll();
-  EXPECT_NE(open(path("deep/copy.design"))->identifier(), first);  // Many designs may begin as this copy.
+  for (const char* const name : {"c.design", "d.design"}) {
+    Document* const design = open(path("deep/copy.design"));
+    designs.insert(design->identifier());
+    EXPECT_TRUE(design->path(path(name)));
+  }
+  EXPECT_EQ(designs.size(), 3u);
 }
 
 // An original, its copy for references and one that a user has made all have the same identity.
