@@ -37,6 +37,7 @@ using WholeTests::Mesh;
 struct File {
   std::string id;                             // the text of its root: no two states share one
   std::map<std::string, std::wstring> parts;  // by the names of the components: their original files
+  std::set<std::string> saves = {};           // the ids that its list of versions stands for
 };
 
 struct State {
@@ -172,13 +173,19 @@ private:
 
 // What a document that has just been opened may show.
 std::vector<File> ContextHistoryTest::expectedFiles(const Document* document) const {
+  std::vector<File> files;
   if (document->openedForReferenceinXA()) {
     if (const auto file = m_files.find(document->path()); file != m_files.end()) return {file->second};
+    const std::set<Document*> seen = reachedFrom(windows());  // A copy that only an undo needs makes way for a new one.
     for (const auto& [other, open] : m_open)
-      if (isSharedCopy(other) && originalOf(other) == originalOf(document)) return {open.file};
+      if (isSharedCopy(other) && originalOf(other) == originalOf(document)) {
+        if (seen.contains(other)) return {open.file};
+        files.push_back(open.file);
+      }
   }
   const auto file = m_files.find(originalOf(document));
-  return file == m_files.end() ? std::vector<File>{} : std::vector{file->second};
+  if (file != m_files.end()) files.push_back(file->second);
+  return files;
 }
 
 void ContextHistoryTest::findNew(const std::vector<File>& others) {
@@ -222,7 +229,7 @@ bool ContextHistoryTest::fits(const State& state, const File& file) {
 }
 
 File ContextHistoryTest::asFile(const Open& open) const {
-  File file{open.state.id, {}};
+  File file{open.state.id, {}, open.file.saves};
   for (const auto& [component, target] : open.state.targets) file.parts[component] = originalOf(target);
   return file;
 }
@@ -236,7 +243,8 @@ void ContextHistoryTest::isMadeFrom(const std::string& id, const std::string& be
 
 void ContextHistoryTest::makeFile(const std::string& fileName, const std::vector<std::string>& parts) {
   const BinaryPersistenceSwitch binary(next(4) != 0);
-  File file{std::to_string(++m_nIds), {}};
+  const std::string id = std::to_string(++m_nIds);
+  File file{id, {}, {id}};
   m_meshes[file.id] = file.id;
   Document* const document = createDocument();
   Segment* const segment = design(document);
@@ -333,10 +341,15 @@ void ContextHistoryTest::remove(Document* parent) {
   lead(parent, component, nullptr);
 }
 
-// Of a part that references nothing, so that no circle can arise.
+// Of a part that references nothing, neither in its file nor in an open document of that, so that no circle can arise.
 void ContextHistoryTest::insert(Document* parent) {
   std::vector<std::wstring> files = originals();
-  std::erase_if(files, [&](const std::wstring& file) { return !m_files.at(file).parts.empty(); });
+  std::erase_if(files, [&](const std::wstring& file) {
+    return !m_files.at(file).parts.empty() || originalOf(parent) == file ||
+           std::ranges::any_of(m_open, [&](const auto& entry) {
+             return originalOf(entry.first) == file && !entry.second.state.targets.empty();
+           });
+  });
   if (files.empty()) return;
   const std::wstring file = any(files);
   const std::string component = "c" + std::to_string(++m_nIds);
@@ -360,7 +373,6 @@ void ContextHistoryTest::insert(Document* parent) {
     part = way == 1 ? m_pMgr->openForReference(file, status, {}) : m_pMgr->openForReferenceXA(file, parent, status, {});
     opened(part, status);
   }
-  if (part == parent || reachedFrom({part}).contains(parent)) return;
   lead(parent, component, part);
 }
 
@@ -374,10 +386,10 @@ void ContextHistoryTest::editInContext(Document* parent) {
   Status status;
   Document* const part = m_pMgr->openForReferenceXA(original, parent, status, {});
   opened(part, status);
-  const std::string saved = m_files.at(original).id, edited = m_open.at(part).file.id;
+  const std::string saved = m_files.at(original).id;
   const bool isTold = status.matchingWarning("SavedSinceCopied").first;
-  if (saved != edited && (m_earlier[edited].contains(saved) ? isTold && !m_savedAgain.contains(saved) : !isTold))
-    throw std::runtime_error(name(part) + " goes back to " + edited + ", and the file of the part holds " + saved);
+  if (isTold == m_open.at(part).file.saves.contains(saved) && !(isTold && m_savedAgain.contains(saved)))
+    throw std::runtime_error(name(part) + (isTold ? " goes back to " : " lacks ") + saved);
   if (part != target) {
     m_log += ", led over from " + name(target);
     lead(parent, component, part);
@@ -406,6 +418,7 @@ void ContextHistoryTest::documentSaved(DocumentEvent* event) {
   m_log += "\n    saved " + name(document) + " " + open.state.id;
   if (!open.file.id.empty()) isMadeFrom(open.state.id, open.file.id);
   if (m_saved.contains(open.state.id)) m_savedAgain.insert(open.state.id);
+  found->second.file.saves.insert(open.state.id);
   found->second.file = m_files[document->path()] = m_saved[open.state.id] = asFile(open);
 }
 
@@ -538,7 +551,8 @@ void ContextHistoryTest::saveCopy(Document* document) {
   Status status;
   document->saveCopyAs(path, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
   check(status);
-  const File file = asFile(m_open.at(document));
+  File file = asFile(m_open.at(document));
+  file.saves = {file.id};
   m_files[path] = m_saved[file.id] = file;
 }
 
@@ -568,10 +582,11 @@ void ContextHistoryTest::crash() {
   for (const auto& [document, open] : m_open)  // Then a recovery mixes up what was edited in two contexts.
     if (!originals.insert(originalOf(document)).second && !GetParam()) return;
   log("crash");
-  std::vector<File> unsaved, comingBack;  // with the changed ones come others that lead to them
+  std::vector<File> unsaved, comingBack;                // with the changed ones come others that lead to them
+  std::map<std::wstring, std::set<std::string>> saves;  // by path: two documents may show the same
   for (const auto& [document, open] : m_open) {
     comingBack.push_back(asFile(open));
-    if (!open.file.id.empty()) isMadeFrom(open.state.id, open.file.id);  // Its backup knows the saves that it had.
+    saves[document->path()] = open.file.saves;
   }
   for (Document* const document : documents([](Document* one) { return one->isDirty(false) && !isSharedCopy(one); })) {
     EXPECT_TRUE(controller().forceCrashRecoveryBackup(document)) << name(document);
@@ -588,7 +603,8 @@ void ContextHistoryTest::crash() {
   std::erase_if(m_files, [](const auto& file) { return isInXRef(file.first); });
   std::vector<AutoSavedFileInfo> records;
   controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
-  std::ranges::sort(records, {}, [](const AutoSavedFileInfo& record) { return record.autoSavedFile(); });
+  std::ranges::sort(records, {}, [](const AutoSavedFileInfo& record) { return record.fileName(); });
+  std::ranges::shuffle(records, m_random);
   for (const AutoSavedFileInfo& record : records) {
     Status status;
     log("  recovered");
@@ -596,7 +612,9 @@ void ContextHistoryTest::crash() {
     window(opened(document, status, comingBack));
   }
   for (Document* const document : documents([](Document*) { return true; })) {
-    if (m_files.contains(document->path())) m_open.at(document).file = m_files.at(document->path());
+    File& file = m_open.at(document).file;
+    if (m_files.contains(document->path())) file.id = m_files.at(document->path()).id;
+    if (document->openedForReferenceinXA() && saves.contains(document->path())) file.saves = saves[document->path()];
     if (document->lockCount() == 0) window(document);                    // It got a name of its own.
     if (document->path().empty()) document->path(newPath("recovered"));  // It was never saved.
   }
