@@ -374,9 +374,8 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
     if (!document->path().empty()) {
       const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
       const Document* const atCopy = copy.empty() ? nullptr : this->document(copy, /*asSpelled*/ true);
-      if (copy.empty() || !QV_CHECK(!atCopy || atCopy == document) ||
-          !context.copy(sourceOf(copy, original), copy, original, status))
-        return;
+      if (atCopy && atCopy != document) return;  // Edited in two contexts: this one becomes another version.
+      if (copy.empty() || !context.copy(sourceOf(copy, original), copy, original, status)) return;
       DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
       document->impl()->updatePaths(original, copy, /*dirtying*/ true);
       document->syncCloudDocProperties(copy);  // It may have had this path before the metadata was there.
