@@ -3,43 +3,44 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/ClosedAssets.h"
-#include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
-#include "Platform/Base/WorksFor.h"
 
-#include <list>
+#include <algorithm>
+#include <iterator>
+#include <map>
 #include <unordered_set>
+#include <vector>
 
 namespace Qv {
 namespace {
-// Documents that a worker looks into, which the UI thread could close meanwhile.
-class HeldDocuments {
-public:
-  bool add(const Document* document) {  // false: it is closing
-    return WorksFor::current() == WorksFor::uiThread ||
-           m_held.emplace_back(const_cast<Document*>(document)).documentCloseDelayed();
-  }
-
-private:
-  std::list<DelayDocumentClosing> m_held;
+struct Walk {
+  WalkedDocuments documents;
+  std::map<boost::uuids::uuid, std::map<std::wstring, std::vector<const Document*>>> files;  // that share an identifier
 };
 
 // The document and the open copies of its file. A cloud design may well use an older version of itself.
-std::unordered_set<const Document*> documentsOfSameFile(const Document* document, HeldDocuments& held) {
-  std::unordered_set<const Document*> same{document};
+std::vector<const Document*> documentsOfSameFile(const Document* document, Walk& walk) {
+  std::vector<const Document*> same{document};
   if (document->isCloud()) return same;
-  for (const Document* const other : DocumentMgr::get()->documents(document->identifier()))
-    if (other != document && held.add(other) &&
-        LinkUtility::isSameFile(LinkUtility::originalPathOf(other), LinkUtility::originalPathOf(document)))
-      same.insert(other);
+  const auto fileOf = [](const Document* one) { return LinkUtility::realPath(LinkUtility::originalPathOf(one)); };
+  const auto [found, isNew] = walk.files.try_emplace(document->identifier());
+  auto& files = found->second;
+  if (isNew)
+    if (const auto all = DocumentMgr::get()->documents(document->identifier()); all.size() > 1)
+      for (const Document* const one : all)
+        if (walk.documents.add(one)) files[fileOf(one)].push_back(one);
+  if (files.empty()) return same;
+  if (const auto file = files.find(fileOf(document)); file != files.end() && !file->first.empty())
+    std::ranges::copy_if(file->second, std::back_inserter(same), [&](const Document* one) { return one != document; });
   return same;
 }
 
@@ -60,10 +61,10 @@ bool waitsForAssetOf(const Document* source, const Document* target) {
 }
 
 // The references themselves are only for the thread that has the source.
-AssetDependencyMgr::Documents referrersOf(const Document* document, HeldDocuments& held) {
+AssetDependencyMgr::Documents referrersOf(const Document* document, Walk& walk) {
   AssetDependencyMgr::Documents referrers = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
   for (const Document* const source : LinkIndex::documentsLinkingTo(document, /*lineageUrn*/ {}))
-    if (!referrers.contains(source) && held.add(source) && !Occupation::isWithOtherThread(source) &&
+    if (!referrers.contains(source) && walk.documents.add(source) && !Occupation::isWithOtherThread(source) &&
         waitsForAssetOf(source, document))
       referrers.insert(source);
   return referrers;
@@ -83,18 +84,18 @@ const Document* factoryDocumentOf(const Document* member) {
 // Upwards, since fewer documents lie above an assembly than below a part.
 bool DocumentReach::reaches(const Document* from, const Document* to) {
   if (to->documentOpening()) return false;  // Its open has found the cycles already.
-  HeldDocuments held;
+  Walk walk;
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{to};
   while (!toVisit.empty()) {
     const Document* const next = toVisit.back();
     toVisit.pop_back();
-    if (visited.contains(next) || !held.add(next)) continue;
+    if (visited.contains(next) || !walk.documents.add(next)) continue;
     // The document in which a copy's original is edited may have references that no file has yet.
-    for (const Document* const document : documentsOfSameFile(next, held)) {
+    for (const Document* const document : documentsOfSameFile(next, walk)) {
       if (document == from) return true;
       if (!visited.insert(document).second) continue;
-      const AssetDependencyMgr::Documents referrers = referrersOf(document, held);
+      const AssetDependencyMgr::Documents referrers = referrersOf(document, walk);
       toVisit.insert(toVisit.end(), referrers.begin(), referrers.end());
     }
   }

@@ -9,6 +9,20 @@
 namespace Qv {
 class Document;
 
+// The documents that a walk looks into. Those of a worker's walk stay open until it ends: the UI thread could close
+// them meanwhile, and now waits, which takes far less time than a close has for it.
+class WalkedDocuments {
+public:
+  WalkedDocuments() = default;
+  ~WalkedDocuments();
+  WalkedDocuments(const WalkedDocuments&) = delete;
+  WalkedDocuments& operator=(const WalkedDocuments&) = delete;
+  bool add(const Document*);  // false: it is closing or closed
+
+private:
+  std::vector<const Document*> m_held;
+};
+
 // The open targets of the document's persistent links, in the order of the links' names. Auxiliary links never count;
 // when types are given, only links of those do.
 std::vector<Document*> linkedDocuments(const Document* document, const std::set<LinkMgmtType::ELinkType>& types = {});
