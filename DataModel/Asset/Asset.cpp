@@ -299,18 +299,12 @@ bool Asset::rename(Status& status, const std::wstring& name) { return m_pImpl->r
 std::unordered_map<std::string, std::wstring> Asset::properties() const { return m_pImpl->properties(); }
 void Asset::properties(const std::unordered_map<std::string, std::wstring>& properties) {
   if (properties == m_pImpl->properties()) return;
-  m_pImpl->properties() = properties;
+  m_pImpl->properties(properties);
   m_pImpl->noteLastingChange();
 }
-std::optional<std::wstring> Asset::property(const std::string& key) const {
-  const auto found = m_pImpl->properties().find(key);
-  return found == m_pImpl->properties().end() ? std::nullopt : std::optional(found->second);
-}
+std::optional<std::wstring> Asset::property(const std::string& key) const { return m_pImpl->property(key); }
 void Asset::property(const std::string& key, const std::wstring& value) {
-  const auto [at, isNew] = m_pImpl->properties().try_emplace(key, value);
-  if (!isNew && at->second == value) return;
-  at->second = value;
-  m_pImpl->noteLastingChange();
+  if (m_pImpl->property(key, value)) m_pImpl->noteLastingChange();
 }
 bool Asset::hasProperty(const std::string& key) const { return m_pImpl->properties().count(key) != 0; }
 }

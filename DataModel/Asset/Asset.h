@@ -212,6 +212,7 @@ public:
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   bool isAssetRefd(const Asset*, bool directOnly) const;      // also through documents
   bool isAssetRefdOnly(const Asset*, bool directOnly) const;  // only through assets
+  // For all that needAudit() asks, but not in documents that other threads have. Null: whatever the target.
   void markXAssetRefAsResolved(const Asset* target);
 
   // Locks, name and properties

@@ -36,8 +36,6 @@ bool leadsTo(LinkInfo& link, const Document* document) {
   return !path.empty() && link.resolvedToPath() == path;
 }
 
-std::optional<Asset*> nthReference(const Asset* asset, std::size_t n) { return asset->impl()->nthTarget(n); }
-
 // The assets that others reference come before those; so do assets that only lie between the given ones. None when they
 // form a cycle. Each reference is looked at once, since a worker may have changed them at a second look.
 std::optional<std::vector<Asset*>> referencedFirst(const std::vector<Asset*>& assets) {
@@ -45,10 +43,10 @@ std::optional<std::vector<Asset*>> referencedFirst(const std::vector<Asset*>& as
   std::vector<Asset*> done;
   std::vector<std::pair<const Asset*, const Asset*>> references;
   for (Asset* const asset : assets)
-    walkAssets(asset, visited, done, [&](const Asset* source, std::size_t n) {
-      const std::optional<Asset*> target = nthReference(source, n);
-      if (target && *target) references.emplace_back(source, *target);
-      return target;
+    walkAssets(asset, visited, done, [&](const Asset* source) {
+      std::vector<Asset*> targets = source->impl()->targets();
+      for (const Asset* const target : targets) references.emplace_back(source, target);
+      return targets;
     });
   std::unordered_map<const Asset*, std::size_t> places;
   for (const Asset* const asset : done) places.emplace(asset, places.size());
@@ -104,8 +102,8 @@ std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
   for (Asset* const asset : assets)
-    walkAssets(asset, visited, done, [&](const Asset* from, std::size_t n) {
-      return documents.contains(from->document()) ? nthReference(from, n) : std::nullopt;
+    walkAssets(asset, visited, done, [&](const Asset* from) {
+      return documents.contains(from->document()) ? from->impl()->targets() : std::vector<Asset*>();
     });
   putInOrder(assets, done);
   return assets;
@@ -122,9 +120,9 @@ bool AssetUtil::segmentSorter(const Segment* a, const Segment* b) {
 
 unsigned AssetUtil::getCrossReferences(const Asset* asset, bool direct, std::set<Asset*>& targets) {
   unsigned count = 0;
-  for (unsigned i = 0; asset && i < asset->refdAssets(); ++i) {
-    Asset* const target = asset->refdAsset(i);
-    if (!target || target->document() == asset->document()) continue;
+  if (!asset) return 0;
+  for (Asset* const target : asset->impl()->targets()) {
+    if (target->document() == asset->document()) continue;
     const bool isNew = targets.insert(target).second;
     count += 1 + (isNew && !direct ? getCrossReferences(target, false, targets) : 0);
   }
@@ -137,12 +135,14 @@ Asset* AssetUtil::getReadonlyXRefAsset(const Asset* asset, const Asset* target) 
   Asset* found = nullptr;
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
-  walkAssets(const_cast<Asset*>(asset), visited, done, [&](Asset* current, std::size_t n) -> std::optional<Asset*> {
-    if (found || current == target || !current->adapter()) return std::nullopt;
-    if (n != 0) return nthReference(current, n);
+  walkAssets(const_cast<Asset*>(asset), visited, done, [&](Asset* current) {
+    std::vector<Asset*> targets;
+    if (found || current == target || !current->adapter()) return targets;
+    targets = current->impl()->targets();
     const bool isReadonly = current->adapter()->xRefReadonly();
-    if (isReadonly && current->refdAssets() != 0 && current->isAssetRefd(target, /*directOnly*/ false)) found = current;
-    return isReadonly || current->isAssetRefd(target, /*directOnly*/ true) ? std::nullopt : nthReference(current, 0);
+    if (isReadonly && !targets.empty() && current->isAssetRefd(target, /*directOnly*/ false)) found = current;
+    if (isReadonly || current->isAssetRefd(target, /*directOnly*/ true)) targets.clear();
+    return targets;
   });
   return found;
 }
@@ -152,9 +152,8 @@ bool AssetUtil::isReadonlyXRefAsset(const Asset* asset, const Asset* target) {
 }
 
 bool AssetUtil::hasXAssetRef(const Asset* asset) {
-  for (unsigned i = 0; asset && i < asset->refdAssets(); ++i)
-    if (const Asset* const target = asset->refdAsset(i); target && target->document() != asset->document()) return true;
-  return false;
+  return asset && std::ranges::any_of(asset->impl()->targets(),
+                                      [&](const Asset* target) { return target->document() != asset->document(); });
 }
 
 bool AssetUtil::isUndone(const Asset* asset) { return asset && asset->undone(); }
@@ -199,9 +198,9 @@ AssetVisitor::~AssetVisitor() = default;
 void AssetVisitor::visit(const Asset* root) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
-  walkAssets(const_cast<Asset*>(root), visited, done, [&](Asset* asset, std::size_t n) {
-    const bool isEnd = n == 0 && asset != root && (!m_bRecursive || (m_stop && m_stop(asset)));
-    return isEnd ? std::nullopt : nthReference(asset, n);
+  walkAssets(const_cast<Asset*>(root), visited, done, [&](Asset* asset) {
+    const bool isEnd = asset != root && (!m_bRecursive || (m_stop && m_stop(asset)));
+    return isEnd ? std::vector<Asset*>() : asset->impl()->targets();
   });
   m_referencedAssets.assign(done.begin(), done.end() - 1);
 }

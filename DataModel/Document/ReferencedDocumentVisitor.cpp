@@ -1,6 +1,6 @@
 #include "DataModel/Document/ReferencedDocumentVisitor.h"
 
-#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 
@@ -11,8 +11,7 @@ ReferencedDocumentVisitor::ReferencedDocumentVisitor(const Document* root, bool 
     std::vector<Document*> referenced;
     if (document != root && (!descend || (stop && stop(document)))) return referenced;
     for (const Asset* const asset : document->impl()->collectAllAssets())
-      for (unsigned i = 0; i < asset->refdAssets(); ++i)
-        if (const Asset* const target = asset->refdAsset(i)) referenced.push_back(target->document());
+      for (const Asset* const target : asset->impl()->targets()) referenced.push_back(target->document());
     return referenced;
   });
   m_documents.assign(documents.begin(), includeRoot ? documents.end() : documents.end() - 1);

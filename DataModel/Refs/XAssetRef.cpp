@@ -30,7 +30,7 @@ std::optional<boost::uuids::uuid> physicalChangeGuid(const Asset* asset) {
 XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType linkType)
     : m_linkName(linkName),
       m_linkType(linkType),
-      m_savedTargetRevisionGuid(target->revisionGuid()),
+      m_savedTargetRevisionGuid(target->impl()->currentRevision()),
       m_pSource(source),
       m_targetAssetGuid(target->guid()),
       m_useCount(1),
@@ -57,7 +57,7 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
       m_linkType(linkType),
       m_savedTargetRevisionGuid(original.m_savedTargetRevisionGuid),
       m_pSource(original.m_pSource),
-      m_pTarget(original.m_pTarget),
+      m_pTarget(original.target()),
       m_targetAssetGuid(original.m_targetAssetGuid),
       m_useCount(1),
       m_savedPhysicalChangeGuid(original.m_savedPhysicalChangeGuid),
@@ -65,7 +65,7 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
   SaveContext* const context = m_pSource->impl()->saveContext();
   if (!QV_CHECK(context) || (m_pTarget && context->bothAssetsSaved(m_pSource, m_pTarget))) return;
   LinkMgrImpl* const links = LinkMgrImpl::get(context)->impl();
-  const Document* const document = m_pTarget ? m_pTarget->document() : nullptr;
+  const Document* const document = m_pTarget ? target()->document() : nullptr;
   const std::shared_ptr<LinkInfo> known = context->isCopyingAssetToDocument() ? links->linkInfo(document) : nullptr;
   const std::shared_ptr<LinkInfo> link = known ? known : original.link();
   const std::shared_ptr<LinkInfo> namesake = link ? links->linkInfo(link->name()) : nullptr;
@@ -77,7 +77,7 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
     if (!links->createLink(m_linkName, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true) &&
         !context->isAutoSaving())
       throw Exception(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
-                                 m_pSource->name(), m_pTarget->name(), document->displayName()));
+                                 m_pSource->name(), target()->name(), document->displayName()));
   } else {
     m_linkName = original.m_linkName;
   }
@@ -90,13 +90,13 @@ XAssetRef::~XAssetRef() {
     own->linkMgr()->removeLink(own->name(), /*removeAll*/ false);
   if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);
   if (m_pTarget && !m_linkName.empty() && !link())
-    m_pSource->document()->impl()->removeFromRefdRWDocChain(m_pTarget->document(), m_pSource->document());
+    m_pSource->document()->impl()->removeFromRefdRWDocChain(target()->document(), m_pSource->document());
   AssetRefEvent event(this, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);  // a queued copy would name this record
   AssetEventSource::get()->fireAssetRefDeleted(&event);
   if (!m_pTarget) return;
-  Document* const document = m_pTarget->document();
-  m_pTarget->releaseLock(m_lockName);
+  Document* const document = target()->document();
+  target()->releaseLock(m_lockName);
   if (document != m_pSource->document()) document->impl()->releaseLock(/*closing*/ true);
 }
 
@@ -131,17 +131,20 @@ void XAssetRef::target(Asset* target) {
 }
 
 // Another thread may be changing the target: then it is checked at the next open.
-bool XAssetRef::isTargetReadable() const { return m_pTarget && !Occupation::isWithOtherThread(m_pTarget->document()); }
+bool XAssetRef::isTargetReadable() const { return m_pTarget && !Occupation::isWithOtherThread(target()->document()); }
 
 void XAssetRef::updateSavedTargetRevisionGuid() {
-  if (isTargetReadable()) m_savedTargetRevisionGuid = m_pTarget->revisionGuid();
+  if (isTargetReadable()) m_savedTargetRevisionGuid = target()->impl()->currentRevision();
 }
 
 void XAssetRef::updateSavedTargetPhysicalChangeGuid() {
   if (isTargetReadable()) m_savedPhysicalChangeGuid = physicalChangeGuid(m_pTarget).value_or(boost::uuids::uuid());
 }
 
-bool XAssetRef::needAudit() const { return m_pTarget && m_pTarget->revisionGuid() != m_savedTargetRevisionGuid; }
+bool XAssetRef::needAudit() const {
+  const Asset* const target = this->target();
+  return target && target->impl()->currentRevision() != m_savedTargetRevisionGuid;
+}
 
 std::optional<bool> XAssetRef::needAuditPhysicalChangeGuid() const {
   if (!m_pTarget) return false;
@@ -151,7 +154,7 @@ std::optional<bool> XAssetRef::needAuditPhysicalChangeGuid() const {
 
 std::wstring XAssetRef::targetDocumentPath() const {
   const std::shared_ptr<LinkInfo> own = link();
-  if (!own || (m_pTarget && m_pTarget->document()->path().empty())) return {};
+  if (!own || (m_pTarget && target()->document()->path().empty())) return {};
   const std::wstring path = own->resolvedToPath();
   QV_CHECK(!path.empty() || MissingXRefUtil::isMissingXRefLink(own),
            "!targetDocPath.empty() || MissingXRefUtil::isMissingXRefLink(pLinkInfo)");
@@ -160,7 +163,7 @@ std::wstring XAssetRef::targetDocumentPath() const {
 
 std::wstring XAssetRef::toString() const {
   const std::wstring text = L"XAssetRef: [Source Asset: " + m_pSource->toString() + L"], [Refd Asset: " +
-                            (m_pTarget ? m_pTarget->toString() : L"Not loaded") + L"]";
+                            (m_pTarget ? target()->toString() : L"Not loaded") + L"]";
   if (m_linkName.empty()) return text + L", [Intra document reference]";
   const std::shared_ptr<LinkInfo> own = link();
   return text + L", [Link Info: " + (own ? own->toString() : L"Not Found for Link Name: " + m_linkName) + L"]";

@@ -3,6 +3,7 @@
 // and delete these records. One with a target locks it and its document, so that neither closes.
 #include "DataModel/Links/LinkMgmtType.h"
 
+#include <atomic>
 #include <boost/uuid/uuid.hpp>
 #include <memory>
 #include <optional>
@@ -60,10 +61,10 @@ private:
   bool isTargetReadable() const;
 
   std::wstring m_linkName;
-  LinkMgmtType::ELinkType m_linkType;
+  std::atomic<LinkMgmtType::ELinkType> m_linkType;  // Other threads look at this and the target.
   boost::uuids::uuid m_savedTargetRevisionGuid;
   Asset* m_pSource;
-  Asset* m_pTarget = nullptr;
+  std::atomic<Asset*> m_pTarget = nullptr;
   boost::uuids::uuid m_targetAssetGuid;
   unsigned m_useCount;
   std::wstring m_lockName;

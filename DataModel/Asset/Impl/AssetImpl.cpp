@@ -187,7 +187,7 @@ void AssetImpl::markChange(EChangeType type, bool newRevision) {
   }
   m_changeType = type;
   markNeedsAutoSave();
-  if (newRevision) m_revisionGuid = this->newRevision();
+  if (newRevision) revisionGuid(this->newRevision());
   if (m_pAdapter) catchAndAlert([&] { m_pAdapter->markChange(type, newRevision); });
   m_pDocument->markChange(type, newRevision);
 }
@@ -214,6 +214,35 @@ void AssetImpl::noteLastingChange() {
 void AssetImpl::markHardSmudge() {
   markChange(EChangeType::eSmudge, /*newRevision*/ false);
   m_revisionGuid = UuidGenerator::generateRandomUuid();
+}
+
+void AssetImpl::revisionGuid(const boost::uuids::uuid& guid) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
+  m_revisionGuid = guid;
+}
+
+boost::uuids::uuid AssetImpl::currentRevision() const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
+  return m_revisionGuid;
+}
+
+void AssetImpl::properties(std::unordered_map<std::string, std::wstring> properties) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
+  m_properties = std::move(properties);
+}
+
+std::optional<std::wstring> AssetImpl::property(const std::string& key) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
+  const auto found = m_properties.find(key);
+  return found == m_properties.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool AssetImpl::property(const std::string& key, const std::wstring& value) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
+  const auto [at, isNew] = m_properties.try_emplace(key, value);
+  if (!isNew && at->second == value) return false;
+  at->second = value;
+  return true;
 }
 
 void AssetImpl::markMigrating() {

@@ -31,7 +31,8 @@ public:
   const std::wstring& name() const { return m_name; }
   const boost::uuids::uuid& guid() const { return m_guid; }
   const boost::uuids::uuid& revisionGuid() const { return m_revisionGuid; }
-  void revisionGuid(const boost::uuids::uuid& guid) { m_revisionGuid = guid; }
+  void revisionGuid(const boost::uuids::uuid&);
+  boost::uuids::uuid currentRevision() const;  // The same for any thread.
   unsigned sessionWideID() const { return m_sessionWideID; }
   const AssetType* assetType() const { return m_pAssetType; }
   const std::shared_ptr<const AssetSubType>& assetSubType() const { return m_pAssetSubType; }
@@ -197,9 +198,10 @@ public:
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
   void linkName(XAssetRef*, const std::wstring& name);  // of one that it owns, or of a copy for a save
   Asset* refdAsset(unsigned index) const;
-  // The target of the n-th reference: null while it is missing, nothing after the last. A walk may ask it of assets
-  // whose references a worker is changing.
-  std::optional<Asset*> nthTarget(std::size_t n) const;
+  // These two may also be asked of an asset whose references another thread is changing. Those targets are listed that
+  // aren't missing.
+  std::vector<Asset*> targets(bool skipAuxiliary = false) const;
+  bool lacksTargets() const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
   void collectRefdAssetsToLoad(std::vector<Asset*>&, bool skipAuxiliary) const;
@@ -230,7 +232,10 @@ public:
   void removeUnusedBlobsAfterSave(Status&);
   void leaveReplacedFile();  // of the document, which a deleted or undone asset would keep on the disk
   bool rename(Status&, const std::wstring& name);
-  std::unordered_map<std::string, std::wstring>& properties() { return m_properties; }
+  const std::unordered_map<std::string, std::wstring>& properties() const { return m_properties; }
+  void properties(std::unordered_map<std::string, std::wstring>);
+  std::optional<std::wstring> property(const std::string& key) const;  // for any thread
+  bool property(const std::string& key, const std::wstring& value);    // false: it has that value already
 
 private:
   // While one lives the asset and its document refuse to close. It is for calls of the add-in, the adapter and the
@@ -280,7 +285,7 @@ private:
   void relinkToDocument();
   XAssetRef* waitingRefTo(const Asset* target) const;
   XAssetRef* record(XAssetRef*);
-  std::optional<Asset*> nextBelow(std::size_t index, bool skipAuxiliary) const;
+  std::vector<Asset*> lastBelowFirst(bool skipAuxiliary) const;
   bool isTargetStillNeeded() const;
   void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
@@ -303,7 +308,7 @@ private:
   const std::unique_ptr<BlobHistory> m_pBlobHistory;
   const boost::uuids::uuid m_guid;
   boost::uuids::uuid m_revisionGuid;
-  std::vector<XAssetRef*> m_refdAssets;  // owned; m_lock guards these three
+  std::vector<XAssetRef*> m_refdAssets;  // owned
   std::multimap<const Asset*, XAssetRef*> m_refsByTarget;
   std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // into other documents
   std::wstring m_name;
@@ -336,7 +341,7 @@ private:
   std::vector<Asset*> m_hiddenChildAssets;
   std::set<Asset*> m_formerChildAssets;  // deleted or undone as its children; they may have ended since
   SaveContext* m_pSaveContext = nullptr;
-  mutable LockWord m_lock;
+  mutable LockWord m_lock;  // guards the revision, the properties and the references, which other threads look at
   unsigned m_sessionWideID;
   Asset* m_pSourceAsset = nullptr;
   ZipFolder* m_pDetachedFolder = nullptr;    // out of the package while the asset is deleted or undone

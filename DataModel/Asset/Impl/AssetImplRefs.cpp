@@ -12,6 +12,7 @@
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Uuid.h"
@@ -38,7 +39,7 @@ auto entryOf(Refs& refs, const Key& key, const XAssetRef* ref) {
 std::vector<Asset*> assetsDownFrom(Asset* root) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> assets;
-  walkAssets(root, visited, assets, [](const Asset* asset, std::size_t n) { return asset->impl()->nthTarget(n); });
+  walkAssets(root, visited, assets, [](const Asset* asset) { return asset->impl()->targets(); });
   return assets;
 }
 }
@@ -85,7 +86,7 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
 
 // The record without a target that stands for that very asset.
 XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
-  if (m_refsByTarget.size() == m_refdAssets.size()) return nullptr;  // All have their targets.
+  if (!lacksTargets()) return nullptr;
   const Document* const document = target->document();
   for (XAssetRef* const ref : m_refdAssets) {
     if (ref->target() || ref->targetAssetGuid() != target->guid()) continue;
@@ -222,6 +223,7 @@ XAssetRef* AssetImpl::xAssetRef(unsigned index) const {
 }
 
 XAssetRef* AssetImpl::xAssetRef(const Asset* target) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_refsByTarget.find(target);
   return found == m_refsByTarget.end() ? nullptr : found->second;
 }
@@ -268,37 +270,42 @@ Asset* AssetImpl::refdAsset(unsigned index) const {
   return ref ? ref->target() : nullptr;
 }
 
-std::optional<Asset*> AssetImpl::nthTarget(std::size_t n) const {
+// Lists
+
+std::vector<Asset*> AssetImpl::targets(bool skipAuxiliary) const {
   const ScopedLock lock(m_lock, ScopedLock::eReader);
-  return n < m_refdAssets.size() ? std::optional(m_refdAssets[n]->target()) : std::nullopt;
+  std::vector<Asset*> targets;
+  for (const XAssetRef* const ref : m_refdAssets)
+    if (ref->target() && !(skipAuxiliary && isSkipped(ref))) targets.push_back(ref->target());
+  return targets;
 }
 
-// Lists
+bool AssetImpl::lacksTargets() const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
+  return m_refsByTarget.size() != m_refdAssets.size();
+}
 
 void AssetImpl::refdAssets(std::vector<Asset*>& assets, bool direct, bool includeSelf, bool skipAuxiliary) const {
   assets.clear();
   if (includeSelf) assets.push_back(m_pAsset);
   if (!direct) return collectRefdAssets(assets, skipAuxiliary);
-  for (const XAssetRef* const ref : m_refdAssets)
-    if (ref->target() && !(skipAuxiliary && isSkipped(ref))) assets.push_back(ref->target());
+  const std::vector<Asset*> targets = this->targets(skipAuxiliary);
+  assets.insert(assets.end(), targets.begin(), targets.end());
 }
 
-// The hidden children and the targets of an asset, counted from the last, since the caller reverses its result.
-std::optional<Asset*> AssetImpl::nextBelow(std::size_t index, bool skipAuxiliary) const {
-  const std::size_t children = m_hiddenChildAssets.size();
-  if (index < children) return m_hiddenChildAssets[children - 1 - index];
-  const ScopedLock lock(m_lock, ScopedLock::eReader);
-  if (index - children >= m_refdAssets.size()) return std::nullopt;
-  const XAssetRef* const ref = m_refdAssets.rbegin()[index - children];
-  return skipAuxiliary && isSkipped(ref) ? nullptr : ref->target();
+// Its targets and hidden children. The caller reverses its result.
+std::vector<Asset*> AssetImpl::lastBelowFirst(bool skipAuxiliary) const {
+  std::vector<Asset*> below = targets(skipAuxiliary);
+  below.insert(below.end(), m_hiddenChildAssets.begin(), m_hiddenChildAssets.end());
+  std::ranges::reverse(below);
+  return below;
 }
 
 void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::unordered_set<const Asset*> visited(assets.begin(), assets.end());
   std::vector<Asset*> reversed;
-  const auto next = [&](const Asset* asset, std::size_t i) { return asset->impl()->nextBelow(i, skipAuxiliary); };
-  for (std::size_t i = 0; const std::optional<Asset*> target = next(m_pAsset, i); ++i)
-    if (*target) walkAssets(*target, visited, reversed, next);
+  const auto below = [&](const Asset* asset) { return asset->impl()->lastBelowFirst(skipAuxiliary); };
+  for (Asset* const asset : below(m_pAsset)) walkAssets(asset, visited, reversed, below);
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());
 }
 
@@ -326,9 +333,12 @@ bool AssetImpl::isRefdBy(const Asset* other) const {
 // The hidden children of an asset count among what it reaches. Files may hold references that disregard this.
 bool AssetImpl::isBelowChildOf(const Asset* other) const {
   if (other->document() != m_pDocument || m_pDocument->impl()->hiddenAssets().empty()) return false;
-  std::vector<Asset*> reached;
-  other->impl()->collectRefdAssets(reached, /*skipAuxiliary*/ false);
-  return std::ranges::find(reached, m_pAsset) != reached.end();
+  std::unordered_set<const Asset*> visited;
+  std::vector<Asset*> done;
+  walkAssets(const_cast<Asset*>(other), visited, done, [&](const Asset* asset) {  // No way leads out and back again.
+    return asset->document() == m_pDocument ? asset->impl()->lastBelowFirst(false) : std::vector<Asset*>();
+  });
+  return visited.contains(m_pAsset);
 }
 
 // A document that is opened for reference may lag behind the one that is edited, which is asked too.
@@ -355,19 +365,22 @@ bool AssetImpl::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
 }
 
 bool AssetImpl::needAudit() const {
-  for (const Asset* const asset : assetsDownFrom(m_pAsset))
-    for (const XAssetRef* const ref : asset->impl()->m_refdAssets)
-      if (ref->needAudit()) return true;
-  return false;
+  return std::ranges::any_of(assetsDownFrom(m_pAsset), [](const Asset* asset) {
+    const ScopedLock lock(asset->impl()->m_lock, ScopedLock::eReader);
+    return std::ranges::any_of(asset->impl()->m_refdAssets, &XAssetRef::needAudit);
+  });
 }
 
 void AssetImpl::markXAssetRefAsResolved(const Asset* target) {
   AutoSaveGate::pass(nullptr);
-  for (const Asset* const asset : assetsDownFrom(m_pAsset))
+  for (const Asset* const asset : assetsDownFrom(m_pAsset)) {
+    OwnedDocuments owned;
+    if (!owned.add(asset->document()->impl()->ownership())) continue;
     for (XAssetRef* const ref : asset->impl()->m_refdAssets) {
       if (target && ref->target() != target) continue;
       ref->updateSavedTargetRevisionGuid();
       ref->updateSavedTargetPhysicalChangeGuid();
     }
+  }
 }
 }

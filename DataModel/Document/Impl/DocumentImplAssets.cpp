@@ -7,6 +7,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -44,13 +45,11 @@ void putInOrder(std::vector<Asset*>& assets, const std::vector<Key>& order, Fits
 }
 
 Asset* findBelow(const Asset* asset, const boost::uuids::uuid& guid, std::unordered_set<const Document*>& visited) {
-  for (unsigned i = 0; i < asset->refdAssets(); ++i) {
-    const Asset* const target = asset->refdAsset(i);
-    if (!target) {
-      QV_CHECK(asset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived,
+  if (!Occupation::isWithOtherThread(asset->document()))
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      QV_CHECK(asset->refdAsset(i) || asset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived,
                "pAsset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived");
-      continue;
-    }
+  for (const Asset* const target : asset->impl()->targets()) {
     if (!visited.insert(target->document()).second) continue;
     if (Asset* const found = target->document()->asset(guid)) return found;
     if (Asset* const found = findBelow(target, guid, visited)) return found;

@@ -146,8 +146,7 @@ void DocumentMigrators::initializeAllAssets(Status& status) {
 void DocumentMigrators::runReferencedDocuments(Status& status) const {
   std::vector<Document*> documents;
   for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
-    for (unsigned i = 0; i < asset->refdAssets(); ++i)
-      if (const Asset* const target = asset->refdAsset(i)) documents.push_back(target->document());
+    for (const Asset* const target : asset->impl()->targets()) documents.push_back(target->document());
   runIfNeeded(documents, /*force*/ false, status);
 }
 

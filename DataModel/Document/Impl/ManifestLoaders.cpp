@@ -201,8 +201,8 @@ Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, boo
   if (manifest.guid == document->impl()->activeAssetGuid()) document->activeAsset(asset);
   if (manifest.isHidden) impl->parentAssetGuid(fromUuid(manifest.parentGuid));
   impl->revisionGuid(manifest.revisionGuid);
-  impl->properties() = {manifest.properties.begin(), manifest.properties.end()};
-  if (!manifest.properties.empty()) impl->properties().try_emplace("physicalChangeGuid", fromUuid({}));
+  if (!manifest.properties.empty()) manifest.properties.try_emplace("physicalChangeGuid", fromUuid({}));
+  impl->properties({manifest.properties.begin(), manifest.properties.end()});
   for (AssetManifest::Reference& ref : manifest.references)
     document->impl()->addPersistedXAssetRefInfo({ref.physicalChange, LinkMgmtType::ELinkType(ref.linkType),
                                                  ref.useCount, ref.targetRevision, ref.targetAsset,

@@ -60,9 +60,8 @@ unsigned numberOf(const MigratorNumbers& numbers, const std::string& module) {
 }
 
 void ensureChangeGuid(Asset* asset) {
-  auto& properties = asset->impl()->properties();
-  if (!properties.contains("physicalChangeGuid"))
-    properties["physicalChangeGuid"] = fromUuid(UuidGenerator::generateRandomUuid());
+  if (!asset->hasProperty("physicalChangeGuid"))
+    asset->impl()->property("physicalChangeGuid", fromUuid(UuidGenerator::generateRandomUuid()));
 }
 }
 

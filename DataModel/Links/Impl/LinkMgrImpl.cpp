@@ -398,13 +398,9 @@ void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
 }
 
 bool LinkMgrImpl::lacksParts() const {
-  const auto isWaiting = [](const Asset* asset) {
-    for (std::size_t i = 0; const std::optional<Asset*> target = asset->impl()->nthTarget(i); ++i)
-      if (!*target) return true;
-    return false;
-  };
-  const auto lacksAny = [&](const Document* document) {
-    return std::ranges::any_of(document->impl()->collectAllAssets(), isWaiting);
+  const auto lacksAny = [](const Document* document) {
+    return std::ranges::any_of(document->impl()->collectAllAssets(),
+                               [](const Asset* asset) { return asset->impl()->lacksTargets(); });
   };
   return lacksAny(m_pDocument) ||
          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsAll(m_pDocument), lacksAny);
