@@ -173,7 +173,9 @@ public:
 
   // Named locks and closing
   void addLock() { ++m_nLockCount; }
-  void releaseLock(bool closing);  // false: without a wish of its own to close the document
+  // closing: with a wish of its own to close the document. Not at once: a close for which it was the last lock waits
+  // for the next tasks.
+  void releaseLock(bool closing, bool atOnce = true);
   unsigned lockCount() const { return m_nLockCount; }
   void addOwnLock();  // the same two for the application's locks
   void releaseOwnLock(bool closing);
@@ -447,6 +449,7 @@ private:
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
   void closeIfHeldBack();
+  static void closeWithNextTasks(unsigned sessionWideId);
   bool forgetHeld(const Document*);  // True: its lock is the caller's now.
   void startClosingOperation();
   void endOperation(bool failed);

@@ -42,10 +42,26 @@ public:
 };
 }
 
-void DocumentImpl::releaseLock(bool closing) {
+// Any thread may release a lock, but only the UI thread closes documents, and then as soon as the last lock is gone.
+void DocumentImpl::releaseLock(bool closing, bool atOnce) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
+  const unsigned id = m_nSessionWideID;
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   if (closing) m_bCloseHeldBack = true;
-  if (--m_nLockCount == 0) closeIfHeldBack();
+  const bool closes = --m_nLockCount == 0 && m_bCloseHeldBack;
+  lock.release();
+  if (closes && atOnce && WorksFor::current() == WorksFor::uiThread)
+    closeIfHeldBack();
+  else if (closes)
+    closeWithNextTasks(id);
+}
+
+void DocumentImpl::closeWithNextTasks(unsigned sessionWideId) {
+  Application::get()->tasks().add(LambdaTask::make("Close a released document", [sessionWideId] {
+    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(sessionWideId))
+      document->impl()->closeIfHeldBack();
+    return true;
+  }));
 }
 
 void DocumentImpl::closeIfHeldBack() {
@@ -59,15 +75,10 @@ void DocumentImpl::closeIfHeldBack() {
 // A document that is busy closes with the application's next tasks.
 void DocumentImpl::closeReleased() {
   if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
-  if (Occupation::refusal(Occupation::eClose, m_pDocument).empty()) {
+  if (Occupation::refusal(Occupation::eClose, m_pDocument).empty())
     close();
-    return;
-  }
-  Application::get()->tasks().add(LambdaTask::make("Close a released document", [id = m_nSessionWideID] {
-    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(id))
-      document->impl()->closeIfHeldBack();
-    return true;
-  }));
+  else
+    closeWithNextTasks(m_nSessionWideID);
 }
 
 bool DocumentImpl::addCloseDelay() {
@@ -91,8 +102,8 @@ void DocumentImpl::closeOnly(const std::vector<Document*>& documents) {
   const std::set<const Document*> given(documents.begin(), documents.end());
   for (const Document* const document : documents)
     for (const Asset* const asset : document->impl()->collectAllAssets())
-      for (unsigned i = 0; i < asset->refdAssets(); ++i)
-        if (const Asset* const target = asset->refdAsset(i); target && !given.contains(target->document()))
+      for (const Asset* const target : asset->impl()->targets())
+        if (!given.contains(target->document()))
           others.emplace(target->document()->impl(), target->document()->impl()->m_bCloseHeldBack);
   for (const auto& [other, wasToClose] : others) other->addLock();
   for (auto document = documents.rbegin(); document != documents.rend(); ++document)

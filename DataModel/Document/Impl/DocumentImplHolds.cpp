@@ -64,7 +64,6 @@ bool DocumentImpl::forgetHeld(const Document* document) {
 // its assets leads on, a document stays open as a whole.
 void DocumentImpl::endHoldsOn(const Document* user) {
   if (user->lockCount() == 0) return;  // Nobody holds a document that is being opened.
-  const Busy busy(user->impl());       // It goes on with its new reference, also when nothing else has kept it open.
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   const std::vector<const Document*> above = walkFrom(user, [&](const Document* document) {
     const AssetDependencyMgr::Documents users = dependencies.reffingDocuments(document, /*all*/ false);
@@ -72,17 +71,21 @@ void DocumentImpl::endHoldsOn(const Document* user) {
   });
   const AssetDependencyMgr::Documents leadingToUser(above.begin(), above.end());
   std::vector<const Document*> released;
+  WalkedDocuments walked;
   walkFrom<const Document*>(m_pDocument, [&](const Document* holder) {
+    std::vector<const Document*> below;
+    if (!walked.add(holder)) return below;
     const AssetDependencyMgr::Documents refd = dependencies.refdDocumentsDirect(holder);
-    std::vector<const Document*> below(refd.begin(), refd.end());
-    for (const Document* const held : holder->impl()->heldDocuments())
+    below.assign(refd.begin(), refd.end());
+    for (const Document* const held : holder->impl()->heldDocuments()) {
       if (!leadingToUser.contains(held))
         below.push_back(held);
-      else if (holder->impl()->forgetHeld(held))
+      else if (walked.add(held) && holder->impl()->forgetHeld(held))
         released.push_back(held);
+    }
     return below;
   });
-  for (const Document* const held : released) held->impl()->releaseLock(/*closing*/ false);
+  for (const Document* const held : released) held->impl()->releaseLock(/*closing*/ false, /*atOnce*/ false);
 }
 
 void DocumentImpl::addOwnLock() {
@@ -114,8 +117,9 @@ bool DocumentImpl::isShown() const {
   return false;
 }
 
+// A close that waits for the next tasks, or for the end of an undo's need, isn't wanted any more.
 void DocumentImpl::enterWindow() {
-  if (!isShown()) m_bCloseHeldBack = false;
+  if (m_nLockCount == 0 || !isShown()) m_bCloseHeldBack = false;
   m_bInWindow = true;
 }
 

@@ -739,29 +739,34 @@ TEST_P(AssemblyTest, documentsCloseThatWerePutIntoEachOtherThroughDifferentAsset
   EXPECT_EQ(openFiles(), "");
 }
 
-// Only the history of the assembly has kept the part open.
+// Only the history of the assembly has kept the part open. It closes with the next tasks, unless the user opens it.
 TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
   for (const char* const name : {"part", "top"}) make(name);
   Document* const top = open("top");
   top->addLock(L"window");
-  Status status;
-  Document* const part = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
-  Segment* const design = root(top)->segment();
-  top->transactionMgr()->start(L"Insert");
-  design->addRoot(Component::make(design, root(part)), "component");
-  top->transactionMgr()->commit();
-  top->transactionMgr()->undo();
-  const XAssetRef* const reference =
-      part->asset(0u)->addAssetRef(top->asset(0u), ELinkType::eRequired, EPathType::eRelative);
-  ASSERT_TRUE(reference);
-  EXPECT_EQ(reference->target(), top->asset(0u));
-  Application::get()->tasks().executeAll();
-  EXPECT_EQ(openFiles(), "top");
+  for (const bool isOpened : {false, true}) {
+    Status status;
+    Document* const part = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
+    Segment* const design = root(top)->segment();
+    top->transactionMgr()->start(L"Insert");
+    design->addRoot(Component::make(design, root(part)), "component");
+    top->transactionMgr()->commit();
+    top->transactionMgr()->undo();
+    const XAssetRef* const reference =
+        part->asset(0u)->addAssetRef(top->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+    ASSERT_TRUE(reference);
+    EXPECT_EQ(reference->target(), top->asset(0u));
+    Document* const opened = isOpened ? open("part") : nullptr;
+    Application::get()->tasks().executeAll();
+    EXPECT_EQ(DocumentMgr::get()->document(path("part")), opened);
+    if (opened) opened->close();
+    EXPECT_EQ(openFiles(), "top");
+  }
   top->releaseLock(L"window");
 }
 
 // Each has a lock on it as long as it has a component or may get that back. Meanwhile the UI thread changes the part,
-// and opens and closes an assembly that shows theirs.
+// marks it, and opens, asks and closes an assembly that shows theirs.
 TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
   const auto insert = [](const Document* document, const std::string& name, const StrongRef<Node>& body) {
     Segment* const design = document->asset(0u)->segment(SegmentType::eDesign);
@@ -793,9 +798,15 @@ TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
     make(std::to_string(screw));
     insert(part, "component", root(open(std::to_string(screw))));
     part->transactionMgr()->undo();
+    part->asset(0u)->property("physicalChangeGuid", std::to_wstring(screw));
+    part->asset(0u)->markDirty(/*newRevision*/ true);
     EXPECT_TRUE(Asset::create(part, std::to_wstring(screw), part->asset(0u)->assetType(), nullptr,
                               part->asset(0u)->assetSubType()));
-    for (int look = 0; look < 5; ++look) EXPECT_TRUE(open("above")->close());
+    for (int look = 0; look < 5; ++look) {
+      Document* const shown = open("above");
+      shown->asset(0u)->needAudit();
+      EXPECT_TRUE(shown->close());
+    }
   }
   for (std::thread& worker : workers) worker.join();
   EXPECT_EQ(part->lockCount(), 1 + tops.size());
