@@ -1,6 +1,7 @@
 // Closing a document, and what delays that.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -21,6 +22,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/WorksFor.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
 
