@@ -66,20 +66,14 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   QV_CHECK(pathType != LinkMgmtType::EPathType::eCloudFileItem || document->isCloud() ||
                document->impl()->flags().openedFromArchive,
            "pTargetDoc->isCloud() || pTargetDoc->impl()->openedFromArchive()");
+  // A new name is taken when a link of the wanted one leads elsewhere, or has a reference to another asset of this
+  // guid: entities find theirs by both.
   LinkMgr* const links = LinkMgr::get(m_pDocument);
-  std::wstring name = linkName.empty() ? links->getLinkName(document) : linkName;
-  const auto makeLink = [&] {
-    return links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true) != nullptr;
-  };
-  // Entities find their reference by guid and name. A link that was led here may have one whose target is still open.
-  if (linkName.empty() && links->linkInfo(name) && xAssetRef(target->guid(), name))
-    name = fromUuid(UuidGenerator::generateRandomUuid());
-  bool isLinked = makeLink();
-  if (!isLinked && links->linkInfo(name)) {  // Another asset uses it, and it was led elsewhere.
-    name = fromUuid(UuidGenerator::generateRandomUuid());
-    isLinked = makeLink();
-  }
-  if (isLinked) return record(new XAssetRef(m_pAsset, target, name, linkType));
+  const std::wstring newName = fromUuid(UuidGenerator::generateRandomUuid());
+  for (const std::wstring& name : {linkName.empty() ? links->getLinkName(document) : linkName, newName})
+    if (!xAssetRef(target->guid(), name) &&
+        links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true))
+      return record(new XAssetRef(m_pAsset, target, name, linkType));
   QV_CHECK(Test::TestMgr::testing(), "false");
   return nullptr;
 }
