@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetHandle.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
@@ -26,6 +27,7 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
+#include <functional>
 #include <mutex>
 #include <ranges>
 
@@ -53,12 +55,13 @@ bool usesLinkName(const Asset* asset, const std::wstring& name) {
   return false;
 }
 
-// Also those that an undo or redo may bring back.
-std::vector<Asset*> assetsOf(const Document* document) {
+// Also those that an undo or redo may bring back. A step may close some.
+void forEachAsset(const Document* document, const std::function<void(Asset*)>& step) {
   std::vector<Asset*> assets = document->impl()->collectAllAssets();
   const std::set<Asset*>& detached = document->impl()->detachedAssets();
   assets.insert(assets.end(), detached.begin(), detached.end());
-  return assets;
+  for (const AssetHandle& handle : std::vector<AssetHandle>(assets.begin(), assets.end()))
+    if (Asset* const asset = handle.get()) step(asset);
 }
 
 void renameLinkInAsset(Asset* asset, const std::wstring& name, const std::wstring& newName) {
@@ -318,11 +321,11 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   if (!QV_CHECK(m_pDocument->impl()->closedAssets().all().empty(), "A closed asset may use the link")) return;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   Status status;
-  m_pDocument->impl()->forEachAsset([&](Asset* asset) {
+  forEachAsset(m_pDocument, [&](Asset* asset) {
     if (asset->impl()->hasUnreadXml() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
   });
   if (!QV_CHECK(!status.isError(), status.toString())) return;
-  m_pDocument->impl()->forEachAsset([&](Asset* asset) {
+  forEachAsset(m_pDocument, [&](Asset* asset) {
     if (usesLinkName(asset, name)) asset->markDirty(/*newRevision*/ true);
   });
   rename(link, newName);
@@ -340,8 +343,7 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
     if (!isNew) holder->second->m_useCount += link->m_useCount;
     indirectLinksChanged();
   }
-  if (m_pDocument)
-    for (Asset* const asset : assetsOf(m_pDocument)) renameLinkInAsset(asset, name, newName);
+  if (m_pDocument) forEachAsset(m_pDocument, [&](Asset* asset) { renameLinkInAsset(asset, name, newName); });
   const Irrevocable irrevocable;
   LinkMgrEvent event(link, newName, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);

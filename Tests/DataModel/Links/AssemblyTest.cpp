@@ -1454,11 +1454,13 @@ TEST_P(AssemblyTest, anAssetThatComesBackKnowsTheNewNameOfItsLink) {
     top->asset(1u)->markForDelete(status);
     top->transactionMgr()->commit();
     LinkMgr::get(top)->updateLinkName(onlyLink(top), L"renamed");
+    if (isReopened) save(top);
     top->transactionMgr()->undo();
     EXPECT_TRUE(top->save(status)) << ToHString(status.toString());
     top->close();
     top = open("top");
     EXPECT_TRUE(StrongRef<Component>(second()->rootEntity("bolt"))->part()) << isReopened;
+    EXPECT_EQ(onlyLink(top)->name(), L"renamed") << isReopened;
     top->close();
   }
 }
