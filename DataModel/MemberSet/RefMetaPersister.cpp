@@ -215,6 +215,13 @@ bool isSameDocumentForSave(const Segment* source, const Segment* target) {
 
 // ---- writing ----
 
+// Whether only an undo needs the target's document. That also brings back the reference by which it is found.
+static bool isHeldForUndo(const Document* document, const Document* target) {
+  return std::ranges::any_of(document->impl()->heldDocuments(), [&](const Document* held) {
+    return held == target || AssetDependencyMgr::get().isDocReferenced(held, target);
+  });
+}
+
 // The visitors of undo streams live on while assets and documents come and go.
 RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const VisitorContext& context) const {
   auto& known = context.refPlaces().outgoing;
@@ -230,7 +237,8 @@ RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const Vis
   if (to.isSameDocument || own.document() == target.document() || to.place.link ||
       AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
     return to;
-  QV_CHECK(Test::TestMgr::testing());  // nobody would find the target's document again
+  if (!isHeldForUndo(own.document(), target.document()))
+    QV_CHECK(Test::TestMgr::testing());  // nobody would find the target's document again
   to.firstLostId = 0;
   return to;
 }

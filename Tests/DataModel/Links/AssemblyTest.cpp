@@ -1561,6 +1561,25 @@ TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
   }
 }
 
+TEST_P(AssemblyTest, whatRefersToADeletedComponentFindsItAgainAfterAnUndo) {
+  make("bolt");
+  make("top");
+  Document* const top = open("top");
+  Segment* const design = root(top)->segment();
+  Status status;
+  const Document* const bolt = DocumentMgr::get()->openForReference(path("bolt"), status, nullptr);
+  design->addRoot(Component::make(design, root(bolt)), "bolt");
+  root(top)->setValue("mate", new PassiveRef<Entity>(root(bolt).target()));
+  top->transactionMgr()->start(L"Delete");
+  design->removeRoot("bolt");
+  top->transactionMgr()->commit();
+  save(top);
+  top->transactionMgr()->undo();
+  save(top);
+  top->close();
+  EXPECT_TRUE(root(open("top"))->getValue<PassiveRef<Entity>>("mate")->getTarget());
+}
+
 TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
   for (const EPathType pathType : {EPathType::eRelative, EPathType::eNoPath}) {
     make("bolt");
