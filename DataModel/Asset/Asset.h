@@ -184,12 +184,14 @@ public:
   // No undo or abort takes them back, but both call the hooks of entities. So a class whose entities refer to those of
   // other assets gives each entity a use of the reference between the assets:
   //   onPostCreation    adds it. The entity keeps the reference's targetAssetGuid() and linkName().
-  //   onPreDeletion     removes it. xAssetRef() finds the reference by both, or by the target if the link was renamed.
+  //   onPreDeletion     removes it. xAssetRef() finds the reference by both; if the link was renamed, by the target
+  //                     or by the xSegRef() of the entity's own reference.
   //   onPreChange       finds it. When the entity refers into another asset after the change, onPostChange replaces it.
   //   onPostClonePaste  adds it for a clone, which gets no onPostCreation (MemberSet/DataModelCallback.h).
-  // When an undo brings back an entity whose target's file is missing, AssetUtil::addAssetRef adds it, by the
-  // xSegRef()->linkInfo() of what the entity refers to. Without it, the next save loses references into another
-  // document, and is refused with one into this.
+  // An undo may bring back an entity while what it refers to is deleted, or missing with its file. That reads as null
+  // then, but has an xSegRef(). AssetUtil::addAssetRef adds the reference by its linkInfo(). When it has none, its
+  // targetSegment(true) lies in the asset to reference. Without a reference, the next save loses what the entity refers
+  // to in another document, and is refused for what is in this one.
   //
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The link gets the given name. Without one, or when a link of that name leads elsewhere, the library chooses, and

@@ -50,22 +50,21 @@ struct Target {
 // One whose entity is missing may find that again. An undo gives back a reference that waits for the first look at its
 // document, since only that look has the document kept open.
 Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const VisitorContext& context) {
-  auto& pending = const_cast<XSegEntityRef&>(record);
   if (record.isNull()) {
     const bool hasId = record.missingEntityId() != PassiveRefBase::nullId;
-    Segment* const segment = alsoMissing && hasId ? pending.targetSegment(/*find*/ false) : nullptr;
+    Segment* const segment = alsoMissing && hasId ? record.targetSegment(/*find*/ false) : nullptr;
     return SegmentImpl::isLiveSegment(segment) ? Target{segment, record.missingEntityId()} : Target{};
   }
   const uint64 id = record.targetEntityId();  // The look may find that the entity has been deleted.
   const bool isLeftPending = context.isUndoRedoOrAbort() && record.isInterDocument();
-  Segment* const segment = isLeftPending ? nullptr : pending.targetSegment(/*find*/ true);
+  Segment* const segment = isLeftPending ? nullptr : record.targetSegment(/*find*/ true);
   return {segment, id, segment ? nullptr : &record};
 }
 
 // Another document can bring back what it has deleted, also after this one was saved.
 bool mayComeBack(const XSegEntityRef& missing, const VisitorContext& context) {
   if (context.isUndoRedoOrAbort()) return true;
-  const Segment* const segment = const_cast<XSegEntityRef&>(missing).targetSegment(/*find*/ false);
+  const Segment* const segment = missing.targetSegment(/*find*/ false);
   return !context.isCloning() && SegmentImpl::isLiveSegment(segment) &&
          segment->document() != context.segment()->document();
 }

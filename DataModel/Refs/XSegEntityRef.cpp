@@ -336,7 +336,7 @@ bool XSegEntityRef::isAwaitedIn(const Segment& segment) const {
   return segment.impl()->isAwaited(m_targetEntityId);
 }
 
-Segment* XSegEntityRef::targetSegment(bool find) {
+Segment* XSegEntityRef::targetSegment(bool find) const {
   const bool mayBeOpenedAgain = isInterDocument() && !SegmentImpl::isLiveSegment(m_pTargetSegment);
   if ((m_pTargetSegment && !mayBeOpenedAgain) || !find || m_bResolved) return m_pTargetSegment;
   const Document* document = nullptr;

@@ -28,11 +28,11 @@ public:
   XSegEntityRef(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
 
-  // These look only at what is in memory.
+  // These look only at what is in memory. The segment is there also while the entity is deleted.
+  Segment* targetSegment(bool find) const;
   Entity* resolve();
   // For an owner, whose asset keeps the target's document open. Null also while another thread has that.
   Entity* resolveToOwn();
-  Segment* targetSegment(bool find);
   // May open the document for reference and load the asset. A deleted entity is no error, but one that only a later
   // version of the document has.
   void loadTarget(Status& status);
@@ -73,7 +73,7 @@ private:
   std::wstring m_targetDocUrn;
   std::wstring m_targetAssetGuid;
   unsigned int m_targetSegmentId = 0;
-  Segment* m_pTargetSegment = nullptr;  // a cache, once it is known
+  mutable Segment* m_pTargetSegment = nullptr;  // a cache, once it is known
   uint64 m_targetEntityId;
   Entity* m_pTarget = nullptr;  // not counted
   std::string m_metaTypeId;

@@ -40,7 +40,7 @@ void Component::part(const StrongRef<Entity>& part) {
 // Null while its document is closed.
 Asset* Component::openPart() const {
   if (m_part) return m_part->asset();
-  auto* const waiting = const_cast<XSegEntityRef*>(m_part.xSegRef());
+  const XSegEntityRef* const waiting = m_part.xSegRef();
   const Segment* const segment = waiting && !waiting->linkInfo() ? waiting->targetSegment(/*find*/ true) : nullptr;
   return segment ? segment->asset() : nullptr;
 }
