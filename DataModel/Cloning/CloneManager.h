@@ -56,7 +56,8 @@ public:
   // neither copy nor paste, nor close what is pasted into.
   // A clone keeps its strong references into other assets. The caller makes the asset pasted into reference those
   // assets at once, unless the class does so in onPostClonePaste: without that a save fails, and a close reports a
-  // leak.
+  // leak. In another document than the one copied from, references to what isn't open, such as a missing part, become
+  // null without a word: load their targets before the copy, or refuse it.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
   // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the entities that copy was
   // given. Whoever sets it for others, which these own, resets it as well: else all later clones of those get that
