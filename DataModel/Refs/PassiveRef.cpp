@@ -65,7 +65,7 @@ void PassiveRefBase::setTarget(Segment* source, std::shared_ptr<LinkInfo> link, 
 
 PassiveRefBase& PassiveRefBase::operator=(const PassiveRefBase& other) {
   if (&other == this) return *this;
-  other.settleResolvedRecord();
+  other.settleResolvedDescription();
   if (other.m_pXSegRef)
     setXSegRef(new XSegEntityRef(*other.m_pXSegRef), other.m_entityId);
   else if (other.isTargetLoaded() && !other.getTarget())
@@ -91,9 +91,9 @@ PassiveRefBase& PassiveRefBase::swap(PassiveRefBase& other) noexcept {
 
 // ---- looks ----
 
-// A record whose segment is in memory has done its work: the reference becomes a plain one, also while the entity is
-// deleted. That happens once in the life of a reference into another document, so it may stop a backup.
-void PassiveRefBase::settleResolvedRecord() const {
+// A description whose segment is in memory has done its work: the reference becomes a plain one, also while the entity
+// is deleted. That happens once in the life of a reference into another document, so it may stop a backup.
+void PassiveRefBase::settleResolvedDescription() const {
   if (!m_pXSegRef || !m_pXSegRef->isTargetLoaded()) return;
   AutoSaveGate::pass(nullptr);
   if (AutoSaveGate::isBackupThread()) return;
@@ -106,7 +106,7 @@ void PassiveRefBase::settleResolvedRecord() const {
 }
 
 Entity* PassiveRefBase::findTarget() const {
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (!m_pSegment) return m_pXSegRef && m_pXSegRef->isTargetLoaded() ? m_pXSegRef->resolve() : nullptr;
   if (SegmentImpl::isLiveSegment(m_pSegment)) return m_pSegment->impl()->_entity(m_entityId);
   if (!AutoSaveGate::isAnythingLent()) changeable()->setNull();
@@ -140,7 +140,7 @@ void PassiveRefBase::loadTarget(Status& status) {
   if (m_pXSegRef) {
     AutoSaveGate::pass(nullptr);
     m_pXSegRef->loadTarget(status);
-    if (status.isOk()) settleResolvedRecord();
+    if (status.isOk()) settleResolvedDescription();
   } else if (SegmentImpl::isLiveSegment(m_pSegment) && !m_pSegment->isBulkLoaded()) {
     m_pSegment->asset()->fullyInitializeIfNeeded(status);
   }
@@ -159,25 +159,25 @@ const Document* documentOf(const Segment* segment) {
 }
 
 boost::uuids::uuid PassiveRefBase::getTargetAssetGuid() const {
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (const Asset* const asset = assetOf(m_pSegment)) return asset->guid();
   return m_pXSegRef ? fromString(m_pXSegRef->targetAssetGuid()) : boost::uuids::uuid{};
 }
 
 std::wstring PassiveRefBase::getTargetAssetGuidStr() const {
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (const Asset* const asset = assetOf(m_pSegment)) return fromUuid(asset->guid());
   return m_pXSegRef ? m_pXSegRef->targetAssetGuid() : std::wstring();
 }
 
 boost::uuids::uuid PassiveRefBase::getTargetDocUuid() const {
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (const Document* const document = documentOf(m_pSegment)) return document->identifier();
   return m_pXSegRef ? m_pXSegRef->targetDocUuid() : boost::uuids::uuid{};
 }
 
 std::wstring PassiveRefBase::getTargetDocUrn() const {
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (const Document* const document = documentOf(m_pSegment)) return document->url();
   return m_pXSegRef ? m_pXSegRef->targetDocUrn() : std::wstring();
 }
@@ -188,7 +188,7 @@ std::wstring PassiveRefBase::getTargetDocLinkName() const {
 }
 
 unsigned int PassiveRefBase::getTargetSegmentId() const {
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (SegmentImpl::isLiveSegment(m_pSegment)) return m_pSegment->id();
   return m_pXSegRef ? m_pXSegRef->targetSegmentId() : 0;
 }
@@ -201,8 +201,8 @@ std::string PassiveRefBase::getMetaIdStr() const {
 // ---- comparisons ----
 
 bool PassiveRefBase::operator==(const PassiveRefBase& other) const {
-  settleResolvedRecord();
-  other.settleResolvedRecord();
+  settleResolvedDescription();
+  other.settleResolvedDescription();
   if (m_pSegment && m_pSegment == other.m_pSegment) return m_entityId == other.m_entityId;
   if (m_pXSegRef) return other.m_pXSegRef && *m_pXSegRef == *other.m_pXSegRef;
   return !other.m_pXSegRef && m_pSegment == other.m_pSegment;
@@ -210,7 +210,7 @@ bool PassiveRefBase::operator==(const PassiveRefBase& other) const {
 
 bool PassiveRefBase::operator==(const Entity* entity) const {
   if (!entity) return isNull();
-  settleResolvedRecord();
+  settleResolvedDescription();
   if (!m_pSegment) return m_pXSegRef && *m_pXSegRef == entity;
   return entity->segment() == m_pSegment && entity->id() == m_entityId;
 }
@@ -234,8 +234,8 @@ boost::uuids::uuid PassiveRefBase::assetForOrder() const {
 
 // By what is known of a target before it is loaded, so that a set keeps its order when the targets of its keys are.
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
-  lhs.settleResolvedRecord();
-  rhs.settleResolvedRecord();
+  lhs.settleResolvedDescription();
+  rhs.settleResolvedDescription();
   if (lhs.m_pSegment && lhs.m_pSegment == rhs.m_pSegment) return compareForOrder(lhs.m_entityId, rhs.m_entityId);
   const bool isLeftNamed = lhs.m_pSegment || lhs.m_pXSegRef, isRightNamed = rhs.m_pSegment || rhs.m_pXSegRef;
   if (!isLeftNamed || !isRightNamed) return compareForOrder(isLeftNamed, isRightNamed);

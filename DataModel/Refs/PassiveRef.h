@@ -80,7 +80,7 @@ private:
   Entity* findTarget() const;
   // A look at a constant reference brings it up to date.
   PassiveRefBase* changeable() const { return const_cast<PassiveRefBase*>(this); }
-  void settleResolvedRecord() const;
+  void settleResolvedDescription() const;
   void setXSegRef(XSegEntityRef* ref, uint64 entityId);
   void copyXSegRef(const PassiveRefBase& other);
   void deleteXSegRef();

@@ -102,7 +102,7 @@ RefCounted* StrongRefBase::resolve() const {
   return m_pTarget;
 }
 
-// The record stays for the backup to read. The caller may rely on owning what it was shown, so it gets its count.
+// The description stays for the backup to read. The caller may rely on owning what it was shown, so it gets its count.
 RefCounted* StrongRefBase::resolveBesideBackup() const {
   const std::atomic_ref target(m_pTarget);
   if (RefCounted* const owned = target.load()) return owned;

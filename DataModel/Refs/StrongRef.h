@@ -116,7 +116,7 @@ private:
   void copyPending(const StrongRefBase& other);
   void deleteXSegRef() const;
 
-  // Both are set only after a look beside a backup, which may be reading the record.
+  // Both are set only after a look beside a backup, which may be reading the description.
   mutable RefCounted* m_pTarget = nullptr;
   mutable XSegEntityRef* m_pXSegRef = nullptr;  // owned
 };

@@ -26,7 +26,7 @@ std::optional<boost::uuids::uuid> physicalChangeGuid(const Asset* asset) {
 }
 }
 
-// The link to a target in another document exists already, with a use for this record.
+// The link to a target in another document exists already, with a use for this reference.
 XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType linkType)
     : m_linkName(linkName),
       m_linkType(linkType),
@@ -92,7 +92,7 @@ XAssetRef::~XAssetRef() {
   if (m_pTarget && !m_linkName.empty() && !link())
     m_pSource->document()->impl()->removeFromRefdRWDocChain(target()->document(), m_pSource->document());
   AssetRefEvent event(this, Event::eAfter);
-  event.immediateFiringOnNonUIThread(true);  // a queued copy would name this record
+  event.immediateFiringOnNonUIThread(true);  // a queued copy would name this reference
   AssetEventSource::get()->fireAssetRefDeleted(&event);
   if (!m_pTarget) return;
   Document* const document = target()->document();

@@ -1,6 +1,6 @@
 #pragma once
-// The record of an asset that it references another one, in its own or in another document. The assets create, count
-// and delete these records. One with a target locks it and its document, so that neither closes.
+// The reference of an asset to another one, in its own or in another document. The assets create, count and delete
+// these. One with a target locks it and its document, so that neither closes.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <atomic>

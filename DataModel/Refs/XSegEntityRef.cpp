@@ -137,19 +137,19 @@ Entity* XSegEntityRef::resolve() {
   return m_pTarget;
 }
 
-// The source's own record for the link, which leads to the asset.
-static XAssetRef* recordOf(const XSegEntityRef& ref, const Asset* linked) {
+// The source's own reference for the link, which leads to the asset.
+static XAssetRef* referenceOf(const XSegEntityRef& ref, const Asset* linked) {
   const Asset* const source =
       ref.linkInfo() && SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
   return source ? source->xAssetRef(&ref, linked->guid()) : nullptr;
 }
 
-// Another one may have opened the target's document. The source's record then has to keep it open, too. False when that
-// would close a cycle.
+// Another one may have opened the target's document. The source's reference then has to keep it open, too. False when
+// that would close a cycle.
 static bool keepOpen(const XSegEntityRef& ref, const Segment& target) {
   if (AutoSaveGate::isBackupThread()) return true;
-  XAssetRef* const record = recordOf(ref, target.asset());
-  return !record || record->target() || record->source()->impl()->bindAssetRef(record, target.asset());
+  XAssetRef* const reference = referenceOf(ref, target.asset());
+  return !reference || reference->target() || reference->source()->impl()->bindAssetRef(reference, target.asset());
 }
 
 Entity* XSegEntityRef::resolveToOwn() {
@@ -271,7 +271,7 @@ Document* openTargetOfLink(const std::shared_ptr<LinkInfo>& link, const Document
   return document;
 }
 
-// The source's record gets the asset as its target, and so keeps it open. Without a record the source's document does.
+// The source's reference gets the asset as its target, and so keeps it open. Without one the source's document does.
 Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   const std::shared_ptr<LinkInfo> link = ref.linkInfo();
   Asset* const source = SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
@@ -291,15 +291,15 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
     reportLoadFailure(noAsset, document->path(), referencing, status);
     return nullptr;
   }
-  XAssetRef* const record = source ? source->impl()->xAssetRef(&ref, asset->guid()) : nullptr;
-  const bool closesCycle = record ? !record->target() && !source->impl()->bindAssetRef(record, asset)
-                                  : source && (isNew || wasUnresolved) && source->impl()->isRefdBy(asset);
+  XAssetRef* const reference = source ? source->impl()->xAssetRef(&ref, asset->guid()) : nullptr;
+  const bool closesCycle = reference ? !reference->target() && !source->impl()->bindAssetRef(reference, asset)
+                                     : source && (isNew || wasUnresolved) && source->impl()->isRefdBy(asset);
   if (closesCycle) {
     reportLoadFailure(couldNotOpen, document->path(), referencing, status);
     LinkMgrImpl::setUnresolved(*link);
     return nullptr;
   }
-  if (!record && isNew && referencing) referencing->impl()->holdOpen(document);
+  if (!reference && isNew && referencing) referencing->impl()->holdOpen(document);
   link->pointAt(document);
   opened.keep();
   return asset;
@@ -347,11 +347,12 @@ Segment* XSegEntityRef::targetSegment(bool find) const {
   if (!document) return nullptr;
   QV_CHECK(!m_targetAssetGuid.empty());
   const Asset* asset = document->findInAllAsset(fromString(m_targetAssetGuid));
-  const XAssetRef* const record = asset ? recordOf(*this, asset) : nullptr;
-  if (record && record->target()) asset = record->target();  // The link may have been led to another file since.
+  const XAssetRef* const reference = asset ? referenceOf(*this, asset) : nullptr;
+  if (reference && reference->target())
+    asset = reference->target();  // The link may have been led to another file since.
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!segment || isAwaitedIn(*segment)) return nullptr;
-  const bool isKeptOpen = !record || record->target();
+  const bool isKeptOpen = !reference || reference->target();
   if (isKeptOpen && !AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;
 }

@@ -19,7 +19,7 @@ int compareForOrder(const T& a, const T& b) {
   return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1;
 }
 
-// Owned by one reference. Once the target is found, the description goes and the record is a plain pointer.
+// Owned by one reference. Once the target is found, what describes it goes, and this is a plain pointer.
 class XSegEntityRef {
 public:
   XSegEntityRef(Segment* targetSegment, uint64 entityId);  // in a document that is open

@@ -186,7 +186,7 @@ public:
                                    const std::wstring& targetDocumentPath, unsigned useCount, LinkMgmtType::ELinkType,
                                    LinkMgmtType::EPathType, LinkMgmtType::ELinkStatus,
                                    const boost::uuids::uuid& savedPhysicalChange);
-  bool bindAssetRef(XAssetRef*, Asset* target);  // a record without a target; false when that would close a cycle
+  bool bindAssetRef(XAssetRef*, Asset* target);  // a reference without a target; false when that would close a cycle
   bool removeAssetRef(const std::wstring& linkName);
   bool removeAssetRef(const Asset* target);
   bool removeAssetRef(const XAssetRef*, bool force);
@@ -284,7 +284,7 @@ private:
   void deleteExternalFilesAfterSave() const;
   void relinkToDocument();
   XAssetRef* waitingRefTo(const Asset* target) const;
-  XAssetRef* record(XAssetRef*);
+  XAssetRef* addReference(XAssetRef*);
   std::vector<Asset*> lastBelowFirst(bool skipAuxiliary) const;
   bool isTargetStillNeeded() const;
   void releaseRef(XAssetRef*);

@@ -1,4 +1,4 @@
-// The references of an asset to others: one record for each target and link, with the number of its uses.
+// The references of an asset to others: one for each target and link, with the number of its uses.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -61,8 +61,8 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
     return ref;
   }
   const Document* const document = target->document();
-  if (document == m_pDocument) return record(new XAssetRef(m_pAsset, target, linkName, linkType));
-  // The link comes first: the end of a record without one would release the target's last lock, and so close it.
+  if (document == m_pDocument) return addReference(new XAssetRef(m_pAsset, target, linkName, linkType));
+  // The link comes first: the end of a reference without one would release the target's last lock, and so close it.
   QV_CHECK(pathType != LinkMgmtType::EPathType::eCloudFileItem || document->isCloud() ||
                document->impl()->flags().openedFromArchive,
            "pTargetDoc->isCloud() || pTargetDoc->impl()->openedFromArchive()");
@@ -73,12 +73,12 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   for (const std::wstring& name : {linkName.empty() ? links->getLinkName(document) : linkName, newName})
     if (!xAssetRef(target->guid(), name) &&
         links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true))
-      return record(new XAssetRef(m_pAsset, target, name, linkType));
+      return addReference(new XAssetRef(m_pAsset, target, name, linkType));
   QV_CHECK(Test::TestMgr::testing(), "false");
   return nullptr;
 }
 
-// The record without a target that stands for that very asset.
+// The reference without a target that stands for that very asset.
 XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
   if (!lacksTargets()) return nullptr;
   const Document* const document = target->document();
@@ -92,15 +92,15 @@ XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
   return nullptr;
 }
 
-// As a file has it. The target may be missing; one that cannot be taken is left out. Two records may lead to one
+// As a file has it. The target may be missing; one that cannot be taken is left out. Two references may lead to one
 // target, each by a link of its own: one was made from the part itself while that was open, one from its copy.
 XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
                                   const boost::uuids::uuid& savedTargetRevision, unsigned useCount,
                                   LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange) {
   AutoSaveGate::pass(nullptr);
   if (target && !QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
-  return record(new XAssetRef(m_pAsset, target, linkName, targetAsset, savedTargetRevision, useCount, linkType,
-                              savedPhysicalChange));
+  return addReference(new XAssetRef(m_pAsset, target, linkName, targetAsset, savedTargetRevision, useCount, linkType,
+                                    savedPhysicalChange));
 }
 
 XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, const std::wstring& linkName,
@@ -118,7 +118,7 @@ XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, cons
   }
   if (!linkName.empty()) {
     LinkMgrImpl* const links = LinkMgr::get(m_pDocument)->impl();
-    const bool addUse = links->hasRecordWith(linkName);  // The first record takes the use that a link has.
+    const bool addUse = links->hasReferenceWith(linkName);  // The first one takes the use that a link has.
     const std::shared_ptr<LinkInfo> link =
         pathType == LinkMgmtType::EPathType::eCloudFileItem
             ? links->createLink(linkName, versionUrn, targetDocumentPath, linkType, addUse, /*persistent*/ true)
@@ -126,8 +126,8 @@ XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, cons
     if (!addUse) link->status(linkStatus);
     link->setLinkedAssetGUID(targetAsset);
   }
-  return record(new XAssetRef(m_pAsset, nullptr, linkName, targetAsset, savedTargetRevision, useCount, linkType,
-                              savedPhysicalChange));
+  return addReference(new XAssetRef(m_pAsset, nullptr, linkName, targetAsset, savedTargetRevision, useCount, linkType,
+                                    savedPhysicalChange));
 }
 
 bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
@@ -140,7 +140,7 @@ bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
   return true;
 }
 
-XAssetRef* AssetImpl::record(XAssetRef* ref) {
+XAssetRef* AssetImpl::addReference(XAssetRef* ref) {
   {
     ScopedLock lock(m_lock, ScopedLock::eWriter);
     m_refdAssets.push_back(ref);
@@ -193,9 +193,9 @@ bool AssetImpl::removeAssetRef(const Asset* target) {
   return ref && removeAssetRef(ref, /*force*/ false);
 }
 
-bool AssetImpl::removeAssetRef(const XAssetRef* record, bool force) {
+bool AssetImpl::removeAssetRef(const XAssetRef* reference, bool force) {
   AutoSaveGate::pass(nullptr);
-  const auto found = std::find(m_refdAssets.begin(), m_refdAssets.end(), record);
+  const auto found = std::find(m_refdAssets.begin(), m_refdAssets.end(), reference);
   if (found == m_refdAssets.end()) return false;
   noteLastingChange();
   XAssetRef* const ref = *found;

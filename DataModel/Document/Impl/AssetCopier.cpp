@@ -118,7 +118,7 @@ void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& 
                               stored.physicalChange);
     return;
   }
-  if (!reference.target->impl()->belongsToDocument()) return;  // deleted or undone, though the record stays
+  if (!reference.target->impl()->belongsToDocument()) return;  // deleted or undone, though the reference stays
   Asset* target = reference.target;
   if (const auto copied = m_copies.find(target); copied != m_copies.end())
     target = copied->second;

@@ -281,7 +281,7 @@ void DocumentImpl::followReplacement() {
   if (opened.empty() || *opened.begin() == m_pDocument) return;
   const LinkMgrImpl* const links = linkMgr()->impl();
   for (const std::shared_ptr<LinkInfo>& link : {links->linkInfo(replaced), links->transientLinkInfo(replaced)})
-    if (link && !links->hasRecordWith(link->name()) && !LinkUtility::isIndirectLink(link))
+    if (link && !links->hasReferenceWith(link->name()) && !LinkUtility::isIndirectLink(link))
       link->pointAt(*opened.begin());
 }
 

@@ -368,10 +368,10 @@ void DocumentNest::bind(File& file) {
     if (isMissing && !reference.target && !stored.linkName.empty())  // A cycle has its own warning.
       AppLogMgr::appLog(AppLogMgr::eWarning,
                         nestMessage("CouldNotSetReferencedAssetInfo3", "Could not find referenced document\n"));
-    XAssetRef* const record =
+    XAssetRef* const added =
         stored.source->impl()->addAssetRef(reference.asset, stored.linkName, stored.targetAsset, stored.targetRevision,
                                            stored.useCount, stored.linkType, stored.physicalChange);
-    if (QV_CHECK(record, "pXAssetRef") && !isMissing && !reference.target)
+    if (QV_CHECK(added, "pXAssetRef") && !isMissing && !reference.target)
       m_unfollowed.push_back({stored.source, stored.linkName, stored.targetAsset});
   }
   file.state = File::eConnected;
@@ -391,11 +391,11 @@ void DocumentNest::use(File& file) const {
 void DocumentNest::bindUnfollowed() {
   for (const Unfollowed& one : m_unfollowed) {
     if (!DocumentMgr::get()->impl()->isAssetInMemory(one.source)) continue;
-    XAssetRef* const record = one.source->xAssetRef(one.targetAsset, one.linkName);
-    const std::shared_ptr<LinkInfo> link = record ? record->link() : nullptr;
+    XAssetRef* const reference = one.source->xAssetRef(one.targetAsset, one.linkName);
+    const std::shared_ptr<LinkInfo> link = reference ? reference->link() : nullptr;
     const Document* const document = link ? link->toDocument() : nullptr;
     if (Asset* const target = document ? document->findInAllAsset(one.targetAsset) : nullptr)
-      one.source->impl()->bindAssetRef(record, target);
+      one.source->impl()->bindAssetRef(reference, target);
   }
 }
 

@@ -53,7 +53,7 @@ public:
   void open();
 
 private:
-  struct Unfollowed {  // A record with an auxiliary or a derived link.
+  struct Unfollowed {  // A reference with an auxiliary or a derived link.
     Asset* source;
     std::wstring linkName;
     boost::uuids::uuid targetAsset;

@@ -41,14 +41,14 @@ bool linksNeedRepair(const Document* document) {
          version.buildNumber() <= 5357;
 }
 
-bool hasRecordNaming(const Asset* asset, const std::wstring& name) {
+bool hasReferenceNaming(const Asset* asset, const std::wstring& name) {
   for (unsigned i = 0; i < asset->refdAssets(); ++i)
     if (asset->xAssetRef(i)->linkName() == name) return true;
   return false;
 }
 
 bool usesLinkName(const Asset* asset, const std::wstring& name) {
-  if (hasRecordNaming(asset, name)) return true;
+  if (hasReferenceNaming(asset, name)) return true;
   for (unsigned i = 0; i < asset->segments(); ++i)
     for (const auto& [key, item] : asset->segment(i)->impl()->xSegRefTable().xSegRefItems())
       if (item.linkName() == name) return true;
@@ -66,7 +66,7 @@ void forEachAsset(const Document* document, const std::function<void(Asset*)>& s
 
 void renameLinkInAsset(Asset* asset, const std::wstring& name, const std::wstring& newName) {
   for (unsigned i = 0; i < asset->refdAssets(); ++i)
-    if (XAssetRef* const record = asset->xAssetRef(i); record->linkName() == name) record->linkName(newName);
+    if (XAssetRef* const reference = asset->xAssetRef(i); reference->linkName() == name) reference->linkName(newName);
   for (unsigned i = 0; i < asset->segments(); ++i) asset->segment(i)->impl()->xSegRefTable().renameLink(name, newName);
   asset->markSmudge();
 }
@@ -433,7 +433,7 @@ void LinkMgrImpl::markIndirect(LinkInfo& link) {
 void LinkMgrImpl::restoreIndirectMark(const LinkPtr& link) {
   if (link->linkType() != ELinkType::eAuxiliary || !link->isPersistent() || LinkUtility::isIndirectLink(link)) return;
   const LinkMgr* const manager = link->linkMgr();
-  if (manager && manager->document() && !manager->impl()->hasRecordWith(link->name())) markIndirect(*link);
+  if (manager && manager->document() && !manager->impl()->hasReferenceWith(link->name())) markIndirect(*link);
 }
 
 // Deleted and undone assets keep their references, for an undo. The file has the links as if they had released them:
@@ -459,10 +459,11 @@ std::vector<StoredLink> LinkMgrImpl::linksToStore() const {
   return stored;
 }
 
-bool LinkMgrImpl::hasRecordWith(const std::wstring& name) const {
+bool LinkMgrImpl::hasReferenceWith(const std::wstring& name) const {
   if (!find(m_links, name)) return false;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
-  return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); }) ||
+  return std::any_of(assets.begin(), assets.end(),
+                     [&](const Asset* asset) { return hasReferenceNaming(asset, name); }) ||
          m_pDocument->impl()->closedAssets().usesLink(name);
 }
 

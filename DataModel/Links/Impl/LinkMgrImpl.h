@@ -108,7 +108,7 @@ public:
   static void describeAuxiliary(LinkInfo&, const Document* target);  // Marks a persistent one as indirect.
   // For a link that a reference in XML names. That form stores no attributes, so nothing else tells an indirect link.
   static void restoreIndirectMark(const LinkPtr&);
-  bool hasRecordWith(const std::wstring& name) const;  // Whether an asset of the document references through it.
+  bool hasReferenceWith(const std::wstring& name) const;  // Whether an asset of the document references through it.
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // Undo streams name persistent links in a way of their own, since one may be renamed or removed before the undo.
@@ -137,7 +137,7 @@ private:
   LinkPtr removedLink(const std::wstring& name) const;
   void rename(const LinkPtr&, const std::wstring& newName);
   std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // No value while that cannot be told.
-  std::optional<std::set<std::wstring>> namesInUse() const;           // The same with those that records name.
+  std::optional<std::set<std::wstring>> namesInUse() const;           // The same with those that references name.
   static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
   std::wstring pathToStore(const std::wstring& path, EPathType) const;
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;
