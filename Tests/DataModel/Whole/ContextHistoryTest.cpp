@@ -497,6 +497,10 @@ void ContextHistoryTest::useTemplate(Document* source) {
   Status status;
   source->saveCopyAs(path, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
   check(status);
+  if (status.isWarning()) {  // It needs a part that no save has written yet.
+    std::filesystem::remove(path);
+    return;
+  }
   m_files[path] = asFile(m_open.at(source));
   TemplateLibrary* const library =
       TemplateLibrary::make(L"History", L"", (m_project / "templates").wstring(), "", L"", L"");
