@@ -590,8 +590,8 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   EXPECT_TRUE(open("top")->asset(0u)->close());  // with the last use of its part
 }
 
-// A part is taken out again, in whatever way, and its file changes. From then on everybody sees that, and an undo has a
-// part to show.
+// A part is taken out again, in whatever way, and its file changes, or only its window. From then on everybody sees the
+// file, no save writes what was given up, and an undo has a part to show.
 TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
   const auto shown = [](const StrongRef<Component>& component) {
     if (!component || !component->part()) return std::wstring(L"nothing");
@@ -599,20 +599,23 @@ TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
     const StrongRef<Component> below = root(part)->segment()->rootEntity("component");
     return root(below ? below->part()->segment()->document() : part)->name();
   };
-  const auto insert = [this](Segment* design, const std::string& part) {
+  const auto insert = [](Segment* design, const Document* part) {
+    design->addRoot(Component::make(design, root(part)), "component");
+  };
+  const auto reference = [this](const std::string& name) {
     Status status;
-    const Document* const used = DocumentMgr::get()->openForReference(path(part), status, nullptr);
+    const Document* const part = DocumentMgr::get()->openForReference(path(name), status, nullptr);
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-    design->addRoot(Component::make(design, root(used)), "component");
+    return part;
   };
   enum ERemoval { eCancelled, eUndone, eDeleted, eDeletedWithAsset };
-  enum EChange { eInItsWindow, eByOtherProgram, eBySaveAs };
+  enum EChange { eSaved, eGivenUp, eByOtherProgram, eBySaveAs };
   for (const ERemoval removal : {eCancelled, eUndone, eDeleted, eDeletedWithAsset})
-    for (const EChange change : {eInItsWindow, eByOtherProgram, eBySaveAs})
+    for (const EChange change : {eSaved, eGivenUp, eByOtherProgram, eBySaveAs})
       for (const std::string inserted : {"part", "sub"}) {
         SCOPED_TRACE(inserted + ", removal " + std::to_string(removal) + ", change " + std::to_string(change));
         for (const char* const name : {"part", "sub", "new", "top"}) make(name);
-        insert(root(open("sub"))->segment(), "part");
+        insert(root(open("sub"))->segment(), reference("part"));
         save(open("sub"));
         open("sub")->close();
 
@@ -621,51 +624,63 @@ TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
         TransactionMgr* const history = top->transactionMgr();
         Asset* const second = createAsset(top, L"Second");
         Segment* const design = second->segment(SegmentType::eDesign);
+        Document* const window = change == eGivenUp ? open("part") : nullptr;
+        if (window) window->addLock(L"window");
         history->start(L"Insert");
-        insert(design, inserted);
+        insert(design, window && inserted == "part" ? window : reference(inserted));
         removal == eCancelled ? history->abort() : history->commit();
         if (removal == eUndone) history->undo();
+        Status status;
         if (removal >= eDeleted) {
           history->start(L"Delete");
-          Status status;
           removal == eDeleted ? design->removeRoot("component") : second->markForDelete(status);
           history->commit();
         }
 
-        if (change == eInItsWindow) {
+        if (change == eSaved) {
           rename("part", L"new");
+        } else if (change == eGivenUp) {
+          root(window)->name(L"given up");
+          window->asset(0u)->markDirty(/*newRevision*/ true);
+          window->releaseLock(L"window");
+          EXPECT_EQ(std::ranges::count(DocumentMgr::get()->dirtyDocuments(), window), 0);
         } else if (change == eByOtherProgram) {
           std::filesystem::rename(file("new"), file("part"));
         } else {
-          Status status;
           Document* const other = open("new");
           other->saveAs(path("part"), status);
-          EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
           other->close();
         }
+        save(top);
 
-        Status status;
+        const std::wstring now = change == eGivenUp ? L"part" : L"new";
         history->start(L"Insert again");
-        insert(root(top)->segment(), "part");
+        insert(root(top)->segment(), reference("part"));
         history->commit();
-        EXPECT_EQ(shown(root(top)->segment()->rootEntity("component")), L"new");
-        EXPECT_EQ(root(open("part"))->name(), L"new");
+        EXPECT_EQ(shown(root(top)->segment()->rootEntity("component")), now);
+        EXPECT_EQ(root(open("part"))->name(), now);
         const Document* const edited = DocumentMgr::get()->openForReferenceXA(path("part"), top, status, nullptr);
         EXPECT_TRUE(edited && status.isOk()) << ToHString(status.toString());
-        EXPECT_EQ(root(edited)->name(), L"new");
+        EXPECT_EQ(root(edited)->name(), now);
         if (removal >= eDeleted) {
           history->undo();
           history->undo();
-          EXPECT_NE(shown(design->rootEntity("component")), L"nothing");
-          history->redo();
-          history->redo();
+          const StrongRef<Component> former = design->rootEntity("component");
+          EXPECT_NE(shown(former), L"nothing");
+          history->start(L"Lead over");
+          former->part(root(edited));
+          history->commit();
+          EXPECT_EQ(shown(former), now);
         }
         save(top);
         top->releaseLock(L"window");
         DocumentMgr::get()->impl()->closeAll();
         EXPECT_EQ(openFiles(), "");
         top = open("top");
-        EXPECT_EQ(shown(root(top)->segment()->rootEntity("component")), L"new");
+        Segment* const last = top->asset(removal >= eDeleted ? 1u : 0u)->segment(SegmentType::eDesign);
+        top->asset(1u)->fullyInitializeIfNeeded(status);
+        EXPECT_EQ(shown(last->rootEntity("component")), now);
+        EXPECT_EQ(root(open("part"))->name(), now);
         DocumentMgr::get()->impl()->closeAll();
       }
 }
