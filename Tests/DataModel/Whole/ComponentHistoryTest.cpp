@@ -37,6 +37,7 @@ struct Shape {
   uint64 partId = 0;
 
   bool isComponent() const { return part || !partPath.empty(); }
+  bool operator==(const Shape&) const = default;
 };
 using Shapes = std::map<std::string, Shape>;  // by root name
 using Shown = std::array<Shapes, 2>;          // by asset
@@ -101,6 +102,7 @@ private:
   void make(int level);
   OpenDesign& find(Document*);
   OpenDesign* findPart(const OpenDesign&, unsigned asset, const Shape&);
+  bool isSeen(const OpenDesign&) const;
   OpenDesign& open(const std::wstring& path);
   void close(OpenDesign&);
   void closeAll();
@@ -199,12 +201,27 @@ OpenDesign* ComponentHistoryTest::findPart(const OpenDesign& open, unsigned asse
   return nullptr;
 }
 
-// A window holds a lock on its document.
+// In a window, or in one that shows it.
+bool ComponentHistoryTest::isSeen(const OpenDesign& open) const {
+  const auto showsIt = [&](const OpenDesign& other) {
+    return std::ranges::any_of(other.shown, [&](const Shapes& shapes) {
+      return std::ranges::any_of(shapes, [&](const auto& one) { return one.second.part == &open; });
+    });
+  };
+  return open.hasWindow ||
+         std::ranges::any_of(m_open, [&](const OpenDesign& other) { return showsIt(other) && isSeen(other); });
+}
+
+// A window holds a lock on its document. One that only an undo needs has closed for the user.
 OpenDesign& ComponentHistoryTest::open(const std::wstring& path) {
+  const bool isNew = std::ranges::none_of(
+      m_open, [&](const OpenDesign& one) { return one.path == path && !one.isCopy && isSeen(one); });
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status);
   if (!document || status.isError()) throw std::runtime_error(ToHString(status.toString()));
   OpenDesign& open = find(document);
+  if (isNew && !open.hasMovedPart && open.asFile().shown != m_files.at(path).shown)
+    throw std::runtime_error(nameOf(open) + " opens with changes that were given up");
   if (!std::exchange(open.hasWindow, true)) document->addLock(L"window");
   log("open", open);
   return open;
