@@ -14,7 +14,6 @@
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
 
 #include <boost/filesystem/path.hpp>
@@ -121,11 +120,7 @@ bool DocumentMgr::isValid(const Document* document, bool acceptOpening) const {
 }
 
 std::vector<Document*> DocumentMgr::dirtyDocuments() const {
-  std::vector<Document*> documents =
-      selectDocuments(m_pImpl, [](const Document* document) { return document->isDirty(/*askAdapters*/ false); });
-  if (OS::platformIsUIThread())  // No other thread can look into what leads to them.
-    std::erase_if(documents, [](const Document* document) { return !document->impl()->isShown(); });
-  return documents;
+  return selectDocuments(m_pImpl, [](const Document* document) { return document->isDirty(/*askAdapters*/ false); });
 }
 
 std::vector<Document*> DocumentMgr::dirtyForAutosaveDocuments() const {

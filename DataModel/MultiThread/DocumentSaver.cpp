@@ -110,10 +110,10 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 }
 
 bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path) {
-  if (path.empty() || !DocumentMgr::get()->impl()->makeRoomAt(path, document)) return false;
+  if (path.empty()) return false;
   const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path);
   if (!refusal.empty()) m_unsavable.addError(refusal);
-  return refusal.empty();
+  return refusal.empty() && DocumentMgr::get()->impl()->makeRoomAt(path, document);
 }
 
 // An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
@@ -380,9 +380,13 @@ bool DocumentSaver::tellWhatIsLeft(Status& status) const {
       status.add(isAnyWritten ? StatusCode::makeWarning(text) : StatusCode::makeError(text));
       isLeft = true;
     }
-    for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root))
+    for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root)) {
       if (Occupation::isWithOtherThread(document) && known.insert(document).second)
         status.addWarning(leftText(document, anotherThread));  // nobody can tell whether it has changes
+      else if (document->impl()->hasSteppedAside() && document->isDirty(/*askAdapters*/ false) &&
+               known.insert(document).second)
+        status.addWarning(Occupation::refusal(Occupation::eSave, document));  // an undo has brought it back
+    }
   }
   return isAnyWritten || !isLeft;
 }

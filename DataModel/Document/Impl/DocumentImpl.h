@@ -182,14 +182,15 @@ public:
   bool close();
 
   // What only an undo needs. The references that it may bring back hold their documents open, and show them as they
-  // were. For everybody else such a document has closed: `isShown` answers false, and it steps aside as soon as it
-  // differs from its files and somebody wants those, or when the application closes it with unsaved changes. From then
-  // on nobody finds it by its path, and no save writes it.
+  // were. For everybody else such a document has closed: `isShown` answers false. It steps aside when its files differ
+  // and somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by
+  // its path, and no save writes it.
   bool isShown() const;  // the application has opened the document, or one that shows it
+  bool isInWindow() const { return m_bInWindow; }
   void isInWindow(bool isInWindow) { m_bInWindow = isInWindow; }
   void enterWindow();       // an open has found it
   bool leaveToHistory();    // for the application's close; false: somebody else than an undo needs it, or nobody
-  bool showsFiles() const;  // and all that it references
+  bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
   void stepAside();
   bool hasSteppedAside() const { return m_bSteppedAside; }
   // Locks another document until this one has closed, for references that may come back.
@@ -451,6 +452,7 @@ private:
   void closeIfHeldBack();
   static void closeWithNextTasks(unsigned sessionWideId);
   bool forgetHeld(const Document*);  // True: its lock is the caller's now.
+  void giveUpChanges();
   void startClosingOperation();
   void endOperation(bool failed);
   void fireClosed() const;

@@ -124,26 +124,35 @@ void DocumentImpl::enterWindow() {
 }
 
 bool DocumentImpl::leaveToHistory() {
+  if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
   m_bInWindow = false;
-  if (m_nLockCount == 0 || isShown()) return false;
+  if (isShown()) return false;
   m_bCloseHeldBack = true;
   if (AutoSaveController::get()->remoteTermination()) return true;  // Nobody has asked the user.
   for (const Document* const document : referencedFrom(m_pDocument))
-    if (document->isDirty(/*askAdapters*/ false) && !document->impl()->isShown()) document->impl()->stepAside();
+    if (document->isDirty(/*askAdapters*/ false) && !document->impl()->isShown()) document->impl()->giveUpChanges();
   return true;
 }
 
-bool DocumentImpl::showsFiles() const {
-  return std::ranges::all_of(referencedFrom(m_pDocument), [](const Document* document) {
-    return !document->impl()->m_bSteppedAside && !document->isDirty(/*askAdapters*/ false) &&
-           LinkUtility::showsFile(document);
+void DocumentImpl::giveUpChanges() {
+  stepAside();
+  for (Asset* const asset : collectAllAssets()) asset->impl()->clearChange();
+  clearChange(/*newVersion*/ false);
+  AutoSaveController::get()->removeSavedFile(m_pDocument);
+  clearNeedsAutoSave();
+}
+
+// Unsaved changes that nobody has given up are still wanted, and whoever opens a document uses those that are shown.
+bool DocumentImpl::isOutdated() const {
+  return !isShown() && std::ranges::any_of(referencedFrom(m_pDocument), [](const Document* document) {
+    if (document->impl()->m_bSteppedAside) return true;
+    return !document->isDirty(/*askAdapters*/ false) && !LinkUtility::showsFile(document) &&
+           !document->impl()->isShown();
   });
 }
 
 void DocumentImpl::stepAside() {
   m_bSteppedAside = true;
-  AutoSaveController::get()->removeSavedFile(m_pDocument);
-  clearNeedsAutoSave();
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, {});
 }
 }

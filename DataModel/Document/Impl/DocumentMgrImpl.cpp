@@ -187,7 +187,7 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
 }
 
 Document* DocumentMgrImpl::unlessOutdated(Document* found) {
-  if (!found || found->impl()->isShown() || found->impl()->showsFiles()) return found;
+  if (!found || !found->impl()->isOutdated()) return found;
   found->impl()->stepAside();
   return nullptr;
 }
@@ -195,7 +195,8 @@ Document* DocumentMgrImpl::unlessOutdated(Document* found) {
 bool DocumentMgrImpl::makeRoomAt(const std::wstring& path, const Document* newcomer) const {
   const Document* const open = document(path, /*asSpelled*/ true);
   if (!open || open == newcomer) return true;
-  if (open->impl()->isShown()) return false;
+  const bool hasChanges = open->isDirty(/*askAdapters*/ false) && !open->isReadOnlyRefdDoc();
+  if (hasChanges || open->impl()->isShown()) return false;
   open->impl()->stepAside();
   return true;
 }

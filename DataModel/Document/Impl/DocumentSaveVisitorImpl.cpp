@@ -3,7 +3,6 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -38,8 +37,7 @@ std::vector<const Document*> children(const Document* document) {
   targets.reserve(links.size());
   for (const std::shared_ptr<LinkInfo>& link : links) {
     const Document* const target = isFollowed(*link) ? link->toDocument() : nullptr;
-    // Changes that the user has left with a window. A deleted asset may still lead there.
-    if (!target || (target->isDirty(/*askAdapters*/ false) && !target->impl()->isShown())) continue;
+    if (!target) continue;
     if (link->linkType() != LinkMgmtType::ELinkType::eDerived || target->openedForReferenceinXA())
       targets.push_back(target);
   }

@@ -57,6 +57,7 @@ struct OpenDesign : Design {
   std::wstring path;    // of the original
   bool isCopy = false;  // opened from "_XRef_"
   bool hasWindow = false;
+  bool isGivenUp = false;          // The user has closed it, and saw it nowhere else.
   Design stored;                   // in its package, which is a backup until a recovered document is saved
   std::array<bool, 2> isClosed{};  // Such an asset is as it is stored.
   bool hasMovedPart = false;       // since it was stored
@@ -212,10 +213,10 @@ bool ComponentHistoryTest::isSeen(const OpenDesign& open) const {
          std::ranges::any_of(m_open, [&](const OpenDesign& other) { return showsIt(other) && isSeen(other); });
 }
 
-// A window holds a lock on its document. One that only an undo needs has closed for the user.
+// A window holds a lock on its document.
 OpenDesign& ComponentHistoryTest::open(const std::wstring& path) {
   const bool isNew = std::ranges::none_of(
-      m_open, [&](const OpenDesign& one) { return one.path == path && !one.isCopy && isSeen(one); });
+      m_open, [&](const OpenDesign& one) { return one.path == path && !one.isCopy && !one.isGivenUp; });
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status);
   if (!document || status.isError()) throw std::runtime_error(ToHString(status.toString()));
@@ -223,6 +224,7 @@ OpenDesign& ComponentHistoryTest::open(const std::wstring& path) {
   if (isNew && !open.hasMovedPart && open.asFile().shown != m_files.at(path).shown)
     throw std::runtime_error(nameOf(open) + " opens with changes that were given up");
   if (!std::exchange(open.hasWindow, true)) document->addLock(L"window");
+  open.isGivenUp = false;
   log("open", open);
   return open;
 }
@@ -230,6 +232,7 @@ OpenDesign& ComponentHistoryTest::open(const std::wstring& path) {
 void ComponentHistoryTest::close(OpenDesign& open) {
   log("close", open);
   open.hasWindow = false;
+  open.isGivenUp = !isSeen(open);
   open.document->releaseLock(L"window");
   forgetClosed();
 }
