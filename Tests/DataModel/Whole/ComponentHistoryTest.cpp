@@ -69,12 +69,17 @@ struct OpenDesign : Design {
     return shape.isComponent() &&
            (lost.contains({asset, shape.id}) || !shape.part || !shape.part->has(shape.partAsset, shape.partId));
   }
+  // Whether a component that is saved now finds it again. No save writes a copy, nor what the user has closed: there it
+  // only finds what the file has.
+  bool isFoundAgain(unsigned asset, uint64 id) const {
+    return has(asset, id) && (!document->isReadOnlyRefdDoc() || contains(stored.shown[asset], id));
+  }
   Design asFile() const {
     Design file = *this;
     for (unsigned asset = 0; asset < 2; ++asset)
       for (auto& [name, shape] : file.shown[asset]) {
         if (!shape.part) continue;
-        if (!shape.part->has(shape.partAsset, shape.partId)) file.lost.emplace(asset, shape.id);
+        if (!shape.part->isFoundAgain(shape.partAsset, shape.partId)) file.lost.emplace(asset, shape.id);
         shape.partPath = std::exchange(shape.part, nullptr)->path;
       }
     return file;
