@@ -60,6 +60,12 @@ bool isSavedOnlyInCopy(const Document* document) {
          !isWritableFolder(boost::filesystem::path(LinkUtility::originalPathOf(document)).parent_path());
 }
 
+// An undo has brought back a part that others open from its file since, and somebody has edited it there.
+bool isEditedAside(const Document* document) {
+  const bool isSharedCopy = document->openedForReference() && !document->openedForReferenceinXA();
+  return document->impl()->hasSteppedAside() && !isSharedCopy && document->isDirty(/*askAdapters*/ false);
+}
+
 // All that a save of the document would have to write now.
 Left whatNeedsASave(const Document* root, bool asLatest) {
   if (Occupation::isWithOtherThread(root)) return {{root, Occupation::refusal(Occupation::eSave, root)}};
@@ -383,9 +389,8 @@ bool DocumentSaver::tellWhatIsLeft(Status& status) const {
     for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root)) {
       if (Occupation::isWithOtherThread(document) && known.insert(document).second)
         status.addWarning(leftText(document, anotherThread));  // nobody can tell whether it has changes
-      else if (document->impl()->hasSteppedAside() && document->isDirty(/*askAdapters*/ false) &&
-               known.insert(document).second)
-        status.addWarning(Occupation::refusal(Occupation::eSave, document));  // an undo has brought it back
+      else if (isEditedAside(document) && known.insert(document).second)
+        status.addWarning(Occupation::refusal(Occupation::eSave, document));
     }
   }
   return isAnyWritten || !isLeft;

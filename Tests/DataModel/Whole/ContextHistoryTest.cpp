@@ -530,7 +530,7 @@ void ContextHistoryTest::save(Document* document) {
   const std::function<void(Document*)> expectSaved = [&](Document* part) {
     if (!seen.insert(part).second) return;
     const Open& open = m_open.at(part);
-    if (!isSharedCopy(part) && open.file.id != open.state.id)
+    if (!part->isReadOnlyRefdDoc() && open.file.id != open.state.id)  // one that has stepped aside, too
       throw std::runtime_error(name(part) + " was not saved: " + open.file.id + " for " + open.state.id);
     if (part != document && part->isConfigMember() && part->openedForReferenceinXA())
       if (Document* const factory = m_pMgr->document(part->factoryLocalPath())) expectSaved(factory);

@@ -1,5 +1,6 @@
 // Random histories of links. Components are inserted, led to other files, lost and found again, while their documents
 // are edited, undone, saved, closed and opened. Each shows the part that a model says, and its link leads there.
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -133,8 +134,9 @@ std::map<std::wstring, Link> LinkHistoryTest::linksOf(const Document* document) 
 // Documents
 
 OpenDesign* LinkHistoryTest::find(const Path& path, bool isCopy) {
-  const auto found =
-      std::ranges::find_if(m_open, [&](const OpenDesign& open) { return open.path == path && open.isCopy == isCopy; });
+  const auto found = std::ranges::find_if(m_open, [&](const OpenDesign& open) {
+    return open.path == path && open.isCopy == isCopy && !open.document->impl()->hasSteppedAside();
+  });
   return found == m_open.end() ? nullptr : &*found;
 }
 
