@@ -133,9 +133,11 @@ std::map<std::wstring, Link> LinkHistoryTest::linksOf(const Document* document) 
 
 // Documents
 
+// The one that an open finds. It reads the file anew when only an undo needs the document as it was.
 OpenDesign* LinkHistoryTest::find(const Path& path, bool isCopy) {
   const auto found = std::ranges::find_if(m_open, [&](const OpenDesign& open) {
-    return open.path == path && open.isCopy == isCopy && !open.document->impl()->hasSteppedAside();
+    const DocumentImpl* const document = open.document->impl();
+    return open.path == path && open.isCopy == isCopy && !document->hasSteppedAside() && !document->isOutdated();
   });
   return found == m_open.end() ? nullptr : &*found;
 }
