@@ -2,6 +2,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
@@ -94,8 +95,9 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
   } else {
     const std::wstring original = LinkUtility::originalPathOf(target);
     const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
-    // A copy can be referenced while its original is away, as when an undo brings back what used it.
-    if (persistent && !trial && !target->openedForReference()) return nullptr;
+    // An undo may bring back what used a copy, or a part that has stepped aside, while the file is away.
+    const bool isForUndo = target->openedForReference() || target->impl()->hasSteppedAside();
+    if (persistent && !trial && !isForUndo) return nullptr;
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, original, LinkUtility::filePathOf(target), type, pathType,
                                       persistent, "");
     link->leadTo(original);
