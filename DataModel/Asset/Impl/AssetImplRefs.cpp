@@ -70,9 +70,16 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   // guid: entities find theirs by both.
   LinkMgr* const links = LinkMgr::get(m_pDocument);
   const std::wstring newName = fromUuid(UuidGenerator::generateRandomUuid());
+  const auto makeLink = [&](const std::wstring& name, LinkMgmtType::EPathType type) {
+    return links->createLink(name, document, linkType, type, /*addUse*/ true, /*persistent*/ true) != nullptr;
+  };
+  // What an undo brings back may ask for a link by name, by which the part isn't found since one of the files has
+  // moved.
+  const TransactionMgr* const history = m_pDocument->transactionMgr();
+  const bool needsPath = pathType == LinkMgmtType::EPathType::eNoPath && history && history->isDoingUndoRedoOrAbort();
   for (const std::wstring& name : {linkName.empty() ? links->getLinkName(document) : linkName, newName})
     if (!xAssetRef(target->guid(), name) &&
-        links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true))
+        (makeLink(name, pathType) || (needsPath && makeLink(name, LinkMgmtType::EPathType::eRelative))))
       return addReference(new XAssetRef(m_pAsset, target, name, linkType));
   QV_CHECK(Test::TestMgr::testing(), "false");
   return nullptr;

@@ -144,8 +144,16 @@ Refusal sharedCopy(const Subject& subject) {
              : nullptr;
 }
 
+// An undo could not bring back a reference to what is the document itself by then.
+bool mayReferenceAgain(const Document* document, const std::wstring& path) {
+  return std::ranges::any_of(document->impl()->heldDocuments(), [&](const Document* held) {
+    return LinkUtility::isSameFile(LinkUtility::originalPathOf(held), path) || LinkUtility::referencesFile(held, path);
+  });
+}
+
 Refusal referencesFile(const Subject& subject) {
-  return subject.path && LinkUtility::referencesFile(subject.document, *subject.path)
+  return subject.path && (LinkUtility::referencesFile(subject.document, *subject.path) ||
+                          mayReferenceAgain(subject.document, *subject.path))
              ? L"%1% references the file at that path, or something below it does. Save it under another name."
              : nullptr;
 }
