@@ -889,6 +889,23 @@ TEST_P(AssemblyTest, aLinkByNameToAFileElsewhereGetsAPath) {
   EXPECT_EQ(openFiles(), files("*bolt *screw new/top"));
 }
 
+TEST_P(AssemblyTest, anUndoBringsBackAComponentThatAsksForALinkByNameToAPartThatHasMoved) {
+  for (const char* const name : {"pin", "new/top"}) make(name);
+  Document *const top = open("new/top"), *const pin = open("pin");
+  const DocumentLocker windows(L"test", {top, pin});
+  Status status;
+  pin->saveAs(path("new/pin"), status);
+  Segment* const design = root(top)->segment();
+  design->addRoot(Component::make(design, root(pin), ELinkType::eRequired, EPathType::eNoPath), "pin");
+  pin->saveAs(path("pin"), status);
+  top->transactionMgr()->start(L"Delete");
+  design->removeRoot("pin");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  EXPECT_TRUE(StrongRef<Component>(design->rootEntity("pin"))->reference());
+  save(top);
+}
+
 TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
   make("bolt");
   make("nut");
