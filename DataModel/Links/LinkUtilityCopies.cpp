@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentPathDecorator.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
