@@ -186,7 +186,6 @@ public:
   // and somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by
   // its path, and no save writes it.
   bool isShown() const;  // the application has opened the document, or one that shows it
-  bool isInWindow() const { return m_bInWindow; }
   void isInWindow(bool isInWindow) { m_bInWindow = isInWindow; }
   void enterWindow();       // an open has found it
   bool leaveToHistory();    // for the application's close; false: somebody else than an undo needs it, or nobody

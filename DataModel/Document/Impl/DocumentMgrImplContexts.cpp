@@ -173,7 +173,7 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
   Document* const candidate = unlessOutdated(document(path));
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
-      candidate->contextDocumentForRWOpen() || candidate->impl()->isInWindow())
+      candidate->contextDocumentForRWOpen())
     return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
