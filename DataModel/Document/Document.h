@@ -105,7 +105,7 @@ public:
   bool needsManualAutoSave() const;
   void needsManualAutoSave(bool);
 
-  // Named locks. A locked document refuses to close; the last release closes it.
+  // Named locks. A locked document refuses to close; the last release closes it, as close() does.
   void addLock(const std::wstring& name);
   void releaseLock(const std::wstring& name);
   unsigned lockCount() const;

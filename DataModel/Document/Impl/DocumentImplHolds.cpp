@@ -12,6 +12,7 @@
 #include "DataModel/Links/LinkUtility.h"
 
 #include <algorithm>
+#include <list>
 
 namespace Qv {
 namespace {
@@ -129,8 +130,12 @@ bool DocumentImpl::leaveToHistory() {
   if (isShown()) return false;
   m_bCloseHeldBack = true;
   if (AutoSaveController::get()->remoteTermination()) return true;  // Nobody has asked the user.
+  std::vector<DocumentImpl*> givenUp;
+  std::list<Busy> busy;  // Who hears that a backup is deleted may close what holds them.
   for (const Document* const document : referencedFrom(m_pDocument))
-    if (document->isDirty(/*askAdapters*/ false) && !document->impl()->isShown()) document->impl()->giveUpChanges();
+    if (document->isDirty(/*askAdapters*/ false) && !document->impl()->isShown())
+      busy.emplace_back(givenUp.emplace_back(document->impl()));
+  for (DocumentImpl* const document : givenUp) document->giveUpChanges();
   return true;
 }
 

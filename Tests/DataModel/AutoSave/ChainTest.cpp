@@ -14,12 +14,15 @@
 #include "DataModel/Utility/DocumentSavability.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Events/Tasks.h"
 #include "Tests/CloudFolder.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
+#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <algorithm>
@@ -425,6 +428,37 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
 }
 
 // The parameter says whether references open from shared copies.
+// Only the history of the assembly still holds the part, which is given up.
+TEST_F(ChainTest, WhoHearsThatABackupIsDeletedMayCloseWhatHoldsItsDocument) {
+  make("part");
+  make("top");
+  struct Closer : AutoSaveEventSite {
+    void autoSavedRecoveryFileDeleted(AutoSaveEvent*) override {
+      Document* const closing = std::exchange(top, nullptr);
+      EXPECT_TRUE(!closing || closing->close());
+    }
+    Document* top = nullptr;
+  } closer;
+  closer.top = open("top");
+  Document* const part = open("part");
+  Segment* const design = root(closer.top)->segment();
+  closer.top->transactionMgr()->start(L"Insert");
+  design->addRoot(AssemblyTests::Component::make(design, root(part)), "component");
+  closer.top->transactionMgr()->commit();
+  closer.top->transactionMgr()->undo();
+  root(part)->name(L"given up");
+  part->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_TRUE(AutoSaveController::get()->forceCrashRecoveryBackup(part));
+  std::vector<AutoSavedFileInfo> records;
+  AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
+  AutoSaveEventSource::get()->subscribe(&closer);
+  EXPECT_TRUE(part->close());
+  AutoSaveEventSource::get()->unsubscribe(&closer);
+  EXPECT_FALSE(closer.top);
+  Application::get()->tasks().executeAll();
+  EXPECT_EQ(openFiles(), "");
+}
+
 class ContextRecoveryTest : public WithBackups<LinkedDocumentsTest>, public testing::WithParamInterface<bool> {
 protected:
   Document* editInContext(const std::string& name, Document* parent) {
