@@ -37,18 +37,21 @@ struct PlaceOfCopy {
   bool isComputed = false;
 };
 
-// Users name their folders as they like, "Hall_XREF_2024" for one. So only what is named exactly as the library does it
-// is a copy's folder: "_XRef_" itself, or a number at its place below that.
+bool isXRefFolder(std::wstring_view name) { return equalIgnoreCase(name, xRefFolder); }
+
+// Users name their folders as they like, "Hall_XREF_2024" for one. So only "_XRef_" itself is a folder of copies, and
+// any folder in it one of a context.
 std::optional<PlaceOfCopy> placeOfCopy(std::wstring_view path) {
   PlaceOfCopy place{path, {}};
   popComponent(place.base);
   std::wstring_view folder = popComponent(place.base);
-  if (folder == xRefFolder) return place;
-  if (folder.empty() || folder.find_first_not_of(L"0123456789") != folder.npos) return std::nullopt;
+  if (isXRefFolder(folder)) return place;
+  if (folder.empty()) return std::nullopt;
   place.context = folder;
   folder = popComponent(place.base);
-  if (folder == xRefFolder) return place;
-  if (folder != LinkUtility::ComputedFolderName || popComponent(place.base) != xRefFolder) return std::nullopt;
+  if (isXRefFolder(folder)) return place;
+  if (!equalIgnoreCase(folder, LinkUtility::ComputedFolderName) || !isXRefFolder(popComponent(place.base)))
+    return std::nullopt;
   place.context = {};
   place.isComputed = true;
   return place;

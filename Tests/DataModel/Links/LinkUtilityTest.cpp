@@ -16,7 +16,7 @@ namespace {
 TEST(LinkUtility, originalsOfCopies) {
   const std::pair<std::wstring, std::wstring> cases[] = {{L"/w/_XRef_/Part.ovx", L"/w/Part.ovx"},
                                                          {L"/w/_XRef_/1/Part_LV3.ovx", L"/w/Part.ovx"},
-                                                         {L"/w/_xref_/Part.ovx", L"/w/_xref_/Part.ovx"},
+                                                         {L"/w/_xref_/Context/Part.ovx", L"/w/Part.ovx"},
                                                          {L"/w/Hall_XRef_/1/a.ovx", L"/w/Hall_XRef_/1/a.ovx"},
                                                          {L"/w/_XRef_/Valve_LVDT.ovx", L"/w/Valve_LVDT.ovx"},
                                                          {L"/w/_XRef_/Valve_LV.ovx", L"/w/Valve_LV.ovx"},
