@@ -4,8 +4,8 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetVelkorn.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Asset/Impl/AssetWalk.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -43,7 +43,7 @@ std::optional<std::vector<Asset*>> referencedFirst(const std::vector<Asset*>& as
   std::vector<Asset*> done;
   std::vector<std::pair<const Asset*, const Asset*>> references;
   for (Asset* const asset : assets)
-    walkAssets(asset, visited, done, [&](const Asset* source) {
+    walkInto(asset, visited, done, [&](const Asset* source) {
       std::vector<Asset*> targets = source->impl()->targets();
       for (const Asset* const target : targets) references.emplace_back(source, target);
       return targets;
@@ -102,7 +102,7 @@ std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
   for (Asset* const asset : assets)
-    walkAssets(asset, visited, done, [&](const Asset* from) {
+    walkInto(asset, visited, done, [&](const Asset* from) {
       return documents.contains(from->document()) ? from->impl()->targets() : std::vector<Asset*>();
     });
   putInOrder(assets, done);
@@ -133,9 +133,7 @@ unsigned AssetUtil::getCrossReferences(const Asset* asset, bool direct, std::set
 Asset* AssetUtil::getReadonlyXRefAsset(const Asset* asset, const Asset* target) {
   if (!asset || !target) return nullptr;
   Asset* found = nullptr;
-  std::unordered_set<const Asset*> visited;
-  std::vector<Asset*> done;
-  walkAssets(const_cast<Asset*>(asset), visited, done, [&](Asset* current) {
+  walkFrom(const_cast<Asset*>(asset), [&](Asset* current) {
     std::vector<Asset*> targets;
     if (found || current == target || !current->adapter()) return targets;
     targets = current->impl()->targets();
@@ -196,9 +194,7 @@ AssetVisitor::AssetVisitor(const Asset* root, bool includeRoot, bool recursive, 
 AssetVisitor::~AssetVisitor() = default;
 
 void AssetVisitor::visit(const Asset* root) {
-  std::unordered_set<const Asset*> visited;
-  std::vector<Asset*> done;
-  walkAssets(const_cast<Asset*>(root), visited, done, [&](Asset* asset) {
+  const std::vector<Asset*> done = walkFrom(const_cast<Asset*>(root), [&](Asset* asset) {
     const bool isEnd = asset != root && (!m_bRecursive || (m_stop && m_stop(asset)));
     return isEnd ? std::vector<Asset*>() : asset->impl()->targets();
   });

@@ -2,11 +2,11 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Asset/Impl/AssetWalk.h"
 #include "DataModel/Asset/Impl/DocumentReach.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -37,10 +37,7 @@ auto entryOf(Refs& refs, const Key& key, const XAssetRef* ref) {
 
 // The asset and all that it references, each once.
 std::vector<Asset*> assetsDownFrom(Asset* root) {
-  std::unordered_set<const Asset*> visited;
-  std::vector<Asset*> assets;
-  walkAssets(root, visited, assets, [](const Asset* asset) { return asset->impl()->targets(); });
-  return assets;
+  return walkFrom(root, [](const Asset* asset) { return asset->impl()->targets(); });
 }
 }
 
@@ -306,7 +303,7 @@ void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliar
   std::unordered_set<const Asset*> visited(assets.begin(), assets.end());
   std::vector<Asset*> reversed;
   const auto below = [&](const Asset* asset) { return asset->impl()->lastBelowFirst(skipAuxiliary); };
-  for (Asset* const asset : below(m_pAsset)) walkAssets(asset, visited, reversed, below);
+  for (Asset* const asset : below(m_pAsset)) walkInto(asset, visited, reversed, below);
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());
 }
 
@@ -334,12 +331,11 @@ bool AssetImpl::isRefdBy(const Asset* other) const {
 // The hidden children of an asset count among what it reaches. Files may hold references that disregard this.
 bool AssetImpl::isBelowChildOf(const Asset* other) const {
   if (other->document() != m_pDocument || m_pDocument->impl()->hiddenAssets().empty()) return false;
-  std::unordered_set<const Asset*> visited;
-  std::vector<Asset*> done;
-  walkAssets(const_cast<Asset*>(other), visited, done, [&](const Asset* asset) {  // No way leads out and back again.
+  const std::vector<Asset*> below = walkFrom(const_cast<Asset*>(other), [&](const Asset* asset) {
+    // No way leads out and back again.
     return asset->document() == m_pDocument ? asset->impl()->lastBelowFirst(false) : std::vector<Asset*>();
   });
-  return visited.contains(m_pAsset);
+  return std::ranges::find(below, m_pAsset) != below.end();
 }
 
 // A document that is opened for reference may lag behind the one that is edited, which is asked too.

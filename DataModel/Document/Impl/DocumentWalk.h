@@ -1,5 +1,5 @@
 #pragma once
-// Walks over the documents below one. Each is entered once, however many ways lead to it, also in a cycle of links.
+// Walks over what lies below a document or an asset. Each is entered once, however many ways lead to it, also in a cycle of links.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <set>
@@ -27,17 +27,17 @@ private:
 // when types are given, only links of those do.
 std::vector<Document*> linkedDocuments(const Document* document, const std::set<LinkMgmtType::ELinkType>& types = {});
 
-// The root and all that `children` leads to from it, each after its children. The walk needs no stack of calls.
-template <class Node, class Children>
-std::vector<Node> walkFrom(Node root, Children children) {
+// Appends the node and all that `children` leads to from it, each after its children. Entered ones are passed over. The
+// walk needs no stack of calls: a file may chain as many assets as it likes.
+template <class Node, class Entered, class Children>
+void walkInto(Node from, Entered& entered, std::vector<Node>& done, Children children) {
+  if (!entered.insert(from).second) return;
   struct Step {
     Node node;
     std::vector<Node> children;
     std::size_t next = 0;
   };
-  std::vector<Node> done;
-  std::unordered_set<Node> entered{root};
-  std::vector<Step> path{{root, children(root)}};
+  std::vector<Step> path{{from, children(from)}};
   while (!path.empty()) {
     Step& step = path.back();
     if (step.next == step.children.size()) {
@@ -47,6 +47,13 @@ std::vector<Node> walkFrom(Node root, Children children) {
       path.push_back({child, children(child)});
     }
   }
+}
+
+template <class Node, class Children>
+std::vector<Node> walkFrom(Node root, Children children) {
+  std::unordered_set<Node> entered;
+  std::vector<Node> done;
+  walkInto(root, entered, done, children);
   return done;
 }
 
