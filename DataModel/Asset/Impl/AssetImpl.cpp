@@ -213,7 +213,7 @@ void AssetImpl::noteLastingChange() {
 
 void AssetImpl::markHardSmudge() {
   markChange(EChangeType::eSmudge, /*newRevision*/ false);
-  m_revisionGuid = UuidGenerator::generateRandomUuid();
+  revisionGuid(UuidGenerator::generateRandomUuid());
 }
 
 void AssetImpl::revisionGuid(const boost::uuids::uuid& guid) {
