@@ -219,7 +219,7 @@ public:
   std::map<ROType, bool> getReadOnlyStatus() const;
   bool isReadOnlyOnDisk() const;
   bool isReadOnlyCloudFile() const;
-  bool isReadOnlyRefdDoc() const;
+  bool isReadOnlyRefdDoc() const;  // No save writes it: a copy that others reference, or only an undo needs it.
   bool isReadOnlyInParentContext(const Document* parent) const;
   void updateReadOnlyFlag();
   bool openedForEdit() const;

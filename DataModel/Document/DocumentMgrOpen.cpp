@@ -177,7 +177,7 @@ Document* DocumentMgrImpl::openForReference(const std::wstring& path, const std:
   alreadyOpen = document != nullptr;
   if (alreadyOpen) return document;
   Document* const opened = openFile(path, originalPath, noUI, noGraphics, status, node, {});
-  if (opened) opened->impl()->isInWindow(false);
+  if (opened) opened->impl()->leaveWindow();
   return opened;
 }
 

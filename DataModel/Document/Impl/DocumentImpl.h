@@ -186,8 +186,8 @@ public:
   // and somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by
   // its path, and no save writes it.
   bool isShown() const;  // the application has opened the document, or one that shows it
-  void isInWindow(bool isInWindow) { m_bInWindow = isInWindow; }
   void enterWindow();       // an open has found it
+  void leaveWindow() { m_bInWindow = false; }
   bool leaveToHistory();    // for the application's close; false: somebody else than an undo needs it, or nobody
   bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
   void stepAside();
@@ -445,7 +445,7 @@ private:
   void takeOver(const DocumentNode&);
   void startOpening(const std::wstring& originalPath, const std::wstring& timeStamp);
   void readPackage(Status&);
-  void noteRecoveryCopy();
+  void noteOrigin();
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
   void closeIfHeldBack();
@@ -515,14 +515,16 @@ private:
   std::string m_geLibVersion;
   unsigned m_nSessionWideID;
   BackupMarks m_backupMarks;
-  std::atomic<unsigned> m_nLockCount = 0;  // Workers whose documents use this one change it, too.
-  std::atomic<unsigned> m_nOwnLocks = 0;   // those of the application among them
-  std::atomic<bool> m_bInWindow = true;    // The application has made or opened it, and not closed it since.
-  std::atomic<bool> m_bSteppedAside = false;
+  // Who keeps the document open, and who shows it. Workers whose documents use this one change these, too.
+  std::atomic<unsigned> m_nLockCount = 0;      // of references, of documents that hold it open, and the application's
+  std::atomic<unsigned> m_nOwnLocks = 0;       // the application's among them
+  std::atomic<bool> m_bCloseHeldBack = false;  // The release of the last lock makes up for it.
+  std::atomic<bool> m_bInWindow = true;        // The application has made or opened it, and not closed it since.
+  std::atomic<bool> m_bSteppedAside = false;   // until it gets a path of its own
+
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;
-  std::atomic<bool> m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved
 

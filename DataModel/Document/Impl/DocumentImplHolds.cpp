@@ -147,7 +147,8 @@ void DocumentImpl::giveUpChanges() {
   clearNeedsAutoSave();
 }
 
-// Unsaved changes that nobody has given up are still wanted, and whoever opens a document uses those that are shown.
+// It or a document below it has stepped aside, or differs from its file. Those with unsaved changes don't count, nor
+// those that are shown: an open would use them again.
 bool DocumentImpl::isOutdated() const {
   return !isShown() && std::ranges::any_of(referencedFrom(m_pDocument), [](const Document* document) {
     if (document->impl()->m_bSteppedAside) return true;

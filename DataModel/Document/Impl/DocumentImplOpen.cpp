@@ -159,7 +159,7 @@ Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& re
   try {
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
-    if (!opening.isError()) impl->noteRecoveryCopy();
+    if (!opening.isError()) impl->noteOrigin();
     if (!opening.isError()) impl->m_pMigrators->create();  // an opener may load entities before the post-open step
   } catch (...) {
     reportException(opening);
@@ -242,7 +242,7 @@ void DocumentImpl::readPackage(Status& status) {
              /*updateRegistry*/ false);
 }
 
-void DocumentImpl::noteRecoveryCopy() {
+void DocumentImpl::noteOrigin() {
   m_bRecovered = isRecoveryCopy(m_absolutePath);
   // No save has written the file of a copy, so it doesn't list its own version.
   if (!m_bRecovered && m_previouslySavedVersions.empty()) m_previouslySavedVersions.push_back(m_currentVersion);

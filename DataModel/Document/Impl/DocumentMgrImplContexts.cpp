@@ -50,7 +50,7 @@ void firePromoted(Document* document) {
 }
 
 void enterContext(Document* document, Document* context, const std::wstring& folderName) {
-  document->impl()->isInWindow(false);
+  document->impl()->leaveWindow();
   document->impl()->contextDocumentForRWOpen(context);
   document->impl()->contextFolderName(folderName);
   if (context->impl()->flags().openedFromArchive) document->impl()->flags().openedFromArchive = true;
