@@ -18,7 +18,7 @@ namespace Qv {
 namespace {
 const BlobSerializer* findSerializer(const std::string& key, const char* missing) {
   const BlobSerializer* const serializer = BlobMgr::get()->blobSerializer(key);
-  if (!QV_CHECK(serializer)) AppLogMgr::appLogEx(AppLogMgr::eFailure, missing + key, "Qv::Blob::Blob");
+  if (!QV_CHECK(serializer, "false")) AppLogMgr::appLogEx(AppLogMgr::eFailure, missing + key, "Qv::Blob::Blob");
   return serializer;
 }
 
