@@ -269,9 +269,9 @@ public:
   // again. The status of a success may hold warnings of what could not be stored. Refused in the middle of a save, a
   // copy, an undo or a close of the document, onto a file that it references, and when it is a changed copy for others.
   // A referenced document that a worker owns is left out.
-  // False without an error: the file is read-only, as a warning says, or a receiver or a handler of the application has
-  // cancelled it. A file of an older version is only written when a handler allows it
-  // (IDocMgmtHandler::onSavingMigratedFiles).
+  // False without an error: the file is read-only, as a warning says, or a handler of the application has cancelled it.
+  // A receiver that cancels it gives the error (DocumentEvent::cancelSave). A file of an older version is only written
+  // when a handler allows it (IDocMgmtHandler::onSavingMigratedFiles).
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});
   // Saves an out-of-date cloud document as the newest version of its design. Any other document is left alone.
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
