@@ -23,7 +23,8 @@ void ClosedAssets::add(Asset* asset) {
   const std::vector<Asset*>& listed =
       impl->isHidden() ? m_pDocument->impl()->hiddenAssets() : m_pDocument->impl()->assets();
   const auto place = static_cast<std::size_t>(std::ranges::find(listed, asset) - listed.begin());
-  m_assets.push_back({std::move(*manifest), place, impl->externalFileBases()});
+  m_assets.push_back(
+      {std::move(*manifest), place, impl->externalFileBases(), asset == m_pDocument->impl()->toBeSavedActiveAsset()});
 }
 
 bool ClosedAssets::contains(const boost::uuids::uuid& guid) const {
@@ -31,9 +32,10 @@ bool ClosedAssets::contains(const boost::uuids::uuid& guid) const {
 }
 
 boost::uuids::uuid ClosedAssets::firstVisible() const {
-  const auto found =
-      std::ranges::find_if(m_assets, [&](const One& one) { return !one.manifest.isHidden && !isLost(one); });
-  return found == m_assets.end() ? boost::uuids::uuid() : found->manifest.guid;
+  const One* found = nullptr;
+  for (const One& one : m_assets)
+    if (!one.manifest.isHidden && !isLost(one) && (!found || one.wasActive)) found = &one;
+  return found ? found->manifest.guid : boost::uuids::uuid();
 }
 
 bool ClosedAssets::usesLink(const std::wstring& name) const {

@@ -22,6 +22,7 @@ public:
     AssetManifest manifest;
     std::size_t place;                               // among the assets in memory, when it was closed
     std::map<std::wstring, std::wstring> fileBases;  // of its records of external files, by their relative places
+    bool wasActive;
   };
   struct MovedFile {  // an external file, and the part of the package whose record shall name its copy
     ZipFolder* folder;
@@ -34,7 +35,7 @@ public:
   const std::deque<One>& all() const { return m_assets; }
 
   bool contains(const boost::uuids::uuid&) const;
-  boost::uuids::uuid firstVisible() const;        // nil when there is none
+  boost::uuids::uuid firstVisible() const;        // the last that was active, if it is there; nil when there is none
   bool usesLink(const std::wstring& name) const;  // Its segments may use others.
   std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
   // Adds theirs to those of the assets in memory, each where it was.

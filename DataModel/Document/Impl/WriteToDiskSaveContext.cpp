@@ -11,6 +11,7 @@
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
@@ -146,7 +147,8 @@ void WriteToDiskSaveContext::placeClosedAsset(const ClosedAssets::One& one) {
 
 // What the next open would refuse must not be written.
 void WriteToDiskSaveContext::checkAssets(Status& status) const {
-  if (m_assets.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
+  if (m_assets.empty() && m_closedAssets.empty())
+    return status.addError(L"The document has no assets: its file could not be opened again");
   if (m_bAutoSaving && m_pDocument->impl()->migrators().failure().isError())
     return status.addError(formatText(L"%1% can't be backed up: its migration failed.", m_pDocument->displayName()));
   std::set<std::wstring> names;
@@ -162,7 +164,7 @@ void WriteToDiskSaveContext::checkAssets(Status& status) const {
       if (part->path().empty())
         return status.addError(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
                                           asset->name(), target->name(), part->displayName()));
-      if (!part->isCloud() && parts.insert(part).second && !boost::filesystem::exists(part->path()))
+      if (!part->isCloud() && parts.insert(part).second && !LinkUtility::fileExists(part->absolutePath()))
         status.addWarning(formatText(L"The copy needs %1%, which has no file before it is saved.", part->path()));
     }
   }
@@ -171,6 +173,7 @@ void WriteToDiskSaveContext::checkAssets(Status& status) const {
 void WriteToDiskSaveContext::initialize() {
   _adjustXAssetRefsAndExternalLinks();
   copyLinksOfClosedAssets();
+  if (m_assets.empty()) return;
   const auto isActive = [](const Asset* asset) { return asset == asset->document()->impl()->toBeSavedActiveAsset(); };
   auto active = std::find_if(m_assets.begin(), m_assets.end(), isActive);
   if (active == m_assets.end())
@@ -179,7 +182,8 @@ void WriteToDiskSaveContext::initialize() {
 }
 
 boost::uuids::uuid WriteToDiskSaveContext::activeAssetGuid() const {
-  return m_pActiveAsset ? m_pActiveAsset->guid() : boost::uuids::uuid();
+  if (m_pActiveAsset) return m_pActiveAsset->guid();
+  return m_pWhole ? m_pWhole->impl()->closedAssets().firstVisible() : boost::uuids::uuid();
 }
 
 bool WriteToDiskSaveContext::staysHidden(const Asset* asset) const {
@@ -266,7 +270,7 @@ void WriteToDiskSaveContext::saveRootParts(Status& status) {
 
 // The assets' own document knows which migrators their stored data has seen, and what a type was that isn't registered.
 DocumentManifest WriteToDiskSaveContext::documentManifest() const {
-  const Document* const source = m_assets.front()->document();
+  const Document* const source = m_pWhole ? m_pWhole : m_assets.front()->document();
   DocumentManifest manifest = DocumentManifestSaver::manifest(source);
   QV_CHECK(m_pDocumentType || m_pDocument, "pDocumentType");
   if (m_pDocumentType != source->documentType()) DocumentManifestSaver::setType(manifest, m_pDocumentType);
