@@ -180,7 +180,7 @@ bool DocumentImpl::startClosing() {
   m_bCloseHeldBack = !closing && m_nLockCount != 0;
   if (!closing && !m_bCloseHeldBack) return m_bDocumentClosing = true;
   lock.release();
-  if (QV_CHECK(!closing))
+  if (QV_CHECK(!closing) && isShown())
     QV_ALERT(formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), lockCount()));
   return false;
 }

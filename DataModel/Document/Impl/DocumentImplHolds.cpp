@@ -124,19 +124,20 @@ void DocumentImpl::enterWindow() {
   m_bInWindow = true;
 }
 
+// True only once: an application may go on closing until no document answers true.
 bool DocumentImpl::leaveToHistory() {
   if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
-  m_bInWindow = false;
+  const bool wasInWindow = m_bInWindow.exchange(false);
   if (isShown()) return false;
   m_bCloseHeldBack = true;
-  if (AutoSaveController::get()->remoteTermination()) return true;  // Nobody has asked the user.
+  if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // Nobody has asked the user.
   std::vector<DocumentImpl*> givenUp;
   std::list<Busy> busy;  // Who hears that a backup is deleted may close what holds them.
   for (const Document* const document : referencedFrom(m_pDocument))
     if (document->isDirty(/*askAdapters*/ false) && !document->impl()->isShown())
       busy.emplace_back(givenUp.emplace_back(document->impl()));
   for (DocumentImpl* const document : givenUp) document->giveUpChanges();
-  return true;
+  return wasInWindow;
 }
 
 void DocumentImpl::giveUpChanges() {
