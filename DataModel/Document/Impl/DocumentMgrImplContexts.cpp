@@ -175,6 +175,15 @@ Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Docu
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
       candidate->contextDocumentForRWOpen())
     return nullptr;
+  const auto contextOf = [](const Document* one) {
+    const Document* const context = one->contextDocumentForRWOpen();
+    return context ? context : one;
+  };
+  const auto mayShowItAgain = [&](const Document* other) {  // after an undo
+    return contextOf(other) != contextOf(parent) &&
+           std::ranges::count(other->impl()->heldDocuments(), candidate) != 0;
+  };
+  if (std::ranges::any_of(documents(), mayShowItAgain)) return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
   return isForParent && canBePromotedForWrite(candidate) ? candidate : nullptr;
