@@ -95,8 +95,9 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
   } else {
     const std::wstring original = LinkUtility::originalPathOf(target);
     const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
-    // An undo may bring back what used a copy, or a part that has stepped aside, while the file is away.
-    const bool isForUndo = target->openedForReference() || target->impl()->hasSteppedAside();
+    // An undo may bring back what used a copy, or a part that is held open for that, while the file is away.
+    const bool isForUndo = target->openedForReference() || target->impl()->hasSteppedAside() ||
+                           (m_pDocument && std::ranges::count(m_pDocument->impl()->heldDocuments(), target) != 0);
     if (persistent && !trial && !isForUndo) return nullptr;
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, original, LinkUtility::filePathOf(target), type, pathType,
                                       persistent, "");
