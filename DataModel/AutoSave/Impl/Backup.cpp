@@ -152,18 +152,22 @@ void Backup::endReading() {
 }
 
 // Whoever forces a backup relies on it, also when the machine crashes.
-void Backup::announce() {
+void Backup::announce(bool isWritten) {
   AutoSavedFileInfo entry = m_entry;
   if (m_place.context) entry.contextFolderName(m_place.context->name());
+  // Until the copy is written, the entry stands for the one before, which may hold what was undone since.
+  if (!isWritten && !m_place.previous.empty()) entry.hasUnsavedChanges(true);
   m_bAnnounced = RecoveryFolder::announceCopy(entry, /*flush*/ m_chain.isForced);
 }
 
 bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {
-    if (m_place.subFolder.empty()) announce();
+    const bool isAnnounced = m_place.subFolder.empty();
+    if (isAnnounced) announce(/*isWritten*/ false);
     m_writePackage(m_status);
     if (m_status.isError()) return;
+    if (isAnnounced && !m_entry.hasUnsavedChanges() && !m_place.previous.empty()) announce(/*isWritten*/ true);
     boost::system::error_code error;
     const bool hasMetaFile =
         !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);
