@@ -213,7 +213,9 @@ void RecoveryFolder::noteNewPath(const std::wstring& recoveryPath, const std::ws
 }
 
 std::wstring RecoveryFolder::newPathOf(const std::wstring& recoveryPath) {
-  std::ifstream file(fs::path(recoveryPath + newPathEnding).string(), std::ios::binary);
+  const fs::path path(recoveryPath + newPathEnding);
+  if (!fs::is_regular_file(path)) return {};
+  std::ifstream file(path.string(), std::ios::binary);
   return ToIString({std::istreambuf_iterator<char>(file), {}});
 }
 
