@@ -188,6 +188,7 @@ public:
   //                     or by the xSegRef() of the entity's own reference.
   //   onPreChange       finds it. When the entity refers into another asset after the change, onPostChange replaces it.
   //   onPostClonePaste  adds it for a clone, which gets no onPostCreation (MemberSet/DataModelCallback.h).
+  // Inside one document there is no link: there xAssetRef(target) finds the reference.
   // An undo may bring back an entity while what it refers to is deleted, or missing with its file. That reads as null
   // then, but has an xSegRef(). AssetUtil::addAssetRef adds the reference by its linkInfo(). When it has none, its
   // targetSegment(true) lies in the asset to reference. Without a reference, the next save loses what the entity refers

@@ -53,8 +53,9 @@ public:
   // in it after its part or another thread owns it, there is no step: canUndo and canRedo say so, and undo and redo
   // change nothing anywhere.
   // Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
-  // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert. It clears no
-  // mark, so a document that is back at its saved state is still dirty.
+  // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
+  // An undo or redo also restores whether the document was changed: back at its saved state it is clean. An abort
+  // clears no mark.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;

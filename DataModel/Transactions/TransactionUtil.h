@@ -56,6 +56,9 @@ private:
 // the UI thread leaves those alone, too. It waits while a transaction is open in one that it only takes along. So when
 // the UI thread waits for this one inside a transaction, this one takes the document of that transaction first. A
 // subscription to an entity of a document that another thread has begins when the UI thread has that back.
+//
+// After an undo, a redo or an abort, a strong reference to an entity of a document that another thread has reads null,
+// until a thread looks at it that has both documents. A worker that needs the parts of an assembly takes them, too.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);
