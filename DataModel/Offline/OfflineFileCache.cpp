@@ -255,13 +255,11 @@ bool OfflineFileCache::_removeOfflineFile(const path& file) {
     OS::platformRemoveReadOnly(file.generic_wstring());
     isRemoved = bfs::remove(file, error);
   }
-  if (!QV_CHECK(!error, "false")) {
+  if (!QV_CHECK(!error, "false"))
     AppLogMgr::appLogEx(AppLogMgr::eFailure,
                         formatText(L"Couldn't remove a file older than %1%days. File path: %2%, Error(ec): %3%",
                                    GeneralOptionGroup::offlineCacheTimePeriod(), file.generic_wstring(), error.value()),
                         "Qv::OfflineFileCache::_removeOfflineFile");
-    return false;  // It is whole.
-  }
   boost::system::error_code ignored;
   bfs::remove(path(file) += "._xx", ignored);
   bfs::remove(path(file).replace_extension("png"), ignored);

@@ -63,8 +63,8 @@ protected:
   virtual void onWentOnline() = 0;
   bool canGoOffline(const OnlineStatusController::ResultInfo&) const { return m_status != eOffline; }
   void initFromXMLCache();
-  // Removes a file of the cloud cache with its picture and its blobs, but for those that another file there needs.
-  // False when the file itself was not removed; a path outside the cache removes nothing.
+  // Removes a file of the cloud cache with its picture and its blobs, but for those that a file there needs. The others
+  // go also when the file itself can't be removed: then the answer is false. A path outside the cache removes nothing.
   bool _removeOfflineFile(const path&);
 
 private:
