@@ -64,7 +64,8 @@ ScopedDatabase::ScopedTransaction::~ScopedTransaction() {
 }
 
 bool ScopedDatabase::ScopedTransaction::commit() {
-  m_bActive = !m_database.execute("COMMIT");
-  return !m_bActive;
+  const bool isCommitted = m_database.execute("COMMIT");
+  m_bActive = false;  // also after a failure, which the end of the connection takes back
+  return isCommitted;
 }
 }

@@ -35,7 +35,7 @@ public:
     sqlite3_stmt* m_pHandle = nullptr;
   };
 
-  class ScopedTransaction {  // It is rolled back unless it was committed.
+  class ScopedTransaction {  // It is rolled back unless commit was called.
   public:
     ScopedTransaction(const ScopedTransaction&) = delete;
     ScopedTransaction& operator=(const ScopedTransaction&) = delete;
