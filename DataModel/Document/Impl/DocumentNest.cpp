@@ -67,7 +67,7 @@ bool opensItsTarget(const LinkInfo& link) {
          link.linkType() != LinkMgmtType::ELinkType::eAuxiliary && link.linkType() != LinkMgmtType::ELinkType::eDerived;
 }
 
-// The link counts as resolved, but names no file.
+// The link counts as resolved, but names no file, or one that can't be opened.
 void reportLinkWithoutFile(const LinkInfo& link, Status& status) {
   const bool isRequired = link.linkType() == LinkMgmtType::ELinkType::eRequired;
   if (!isRequired && link.linkType() != LinkMgmtType::ELinkType::eAssociative) return;
@@ -128,7 +128,10 @@ void collectFailures(const DocumentNest::File& root, Status& status) {
     for (const DocumentNest::Reference& reference : failed[i]->references) {
       const DocumentNest::File* const target = reference.target;
       if (!target || !visited.insert(target).second) continue;
-      if (target->state == DocumentNest::File::eUnreadable) status += target->status;
+      if (target->state == DocumentNest::File::eUnreadable) {
+        status += target->status;
+        reportLinkWithoutFile(*reference.link, status);
+      }
       if (target->state == DocumentNest::File::eFailedBelow) failed.push_back(target);
     }
 }
