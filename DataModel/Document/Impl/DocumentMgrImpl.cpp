@@ -183,7 +183,8 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   const bool isFiled = found->second.pathKey == key;
   lock.release();
   leaveEndedContexts(formerPath);
-  QV_CHECK(isFiled);  // another document has the path
+  QV_CHECK(isFiled, "retValue.second");  // another document has the path
+  QV_CHECK(isFiled, "retValue2.second");
 }
 
 Document* DocumentMgrImpl::unlessOutdated(Document* found) {
