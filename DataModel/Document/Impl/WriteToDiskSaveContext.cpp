@@ -70,9 +70,12 @@ void WriteToDiskSaveContext::runStep(Status& status, const std::function<void(St
   const Utility::LocaleSwitchToClassic classicLocale;
   ScopedStatusMerger own(status);
   catchInto(own, L"Got an unknown exception when saving document.", [&] { step(own); });
-  if (!own.isError()) return;
-  m_saveState = eStepFailed;
-  if (!m_bAutoSaving)
+  if (own.isError()) setSaveState(eStepFailed);
+}
+
+void WriteToDiskSaveContext::setSaveState(ESaveState state) {
+  m_saveState = state;
+  if (state != eWritePending && !m_bAutoSaving)
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to write a document to disk as file %1%", m_path));
 }
 

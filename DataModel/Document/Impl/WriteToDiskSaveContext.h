@@ -51,7 +51,7 @@ public:
   Document* document() const { return m_pDocument; }  // null for a new document
   boost::uuids::uuid activeAssetGuid() const;
   ESaveState saveState() const { return m_saveState; }
-  void setSaveState(ESaveState state) { m_saveState = state; }
+  void setSaveState(ESaveState);
 
 protected:
   WriteToDiskSaveContext(Document*, const std::wstring& path);  // the file stands for that very document
