@@ -15,6 +15,7 @@ enum class ELinkType : std::uint32_t {
 enum class EPathType : std::uint32_t {
   eUnknown,
   eAbsolute,
+  eAbsolutePath = eAbsolute,
   eRelative,      // to the document that holds the link
   eNoPath,        // only a file name is stored
   eCloudFileItem  // known by its URNs

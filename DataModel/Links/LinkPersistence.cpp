@@ -110,6 +110,10 @@ void Link::prepareSave(LinkInfo& link) {
            "!pLink->m_bPersistent || LinkUtility::isReferencedFilePath(pLink->m_toPath) == false");
 }
 
+void Link::save(const std::shared_ptr<LinkInfo>& link, IBinaryWriteStream* stream, unsigned version) {
+  save(link, link->useCount(), stream, version);
+}
+
 void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, IBinaryWriteStream* stream,
                 unsigned version) {
   prepareSave(*link);

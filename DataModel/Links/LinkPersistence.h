@@ -20,6 +20,7 @@ public:
   // The version is that of the manifest. A loaded link is persistent and belongs to no manager yet.
   static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, IBinaryWriteStream*, unsigned version);
+  static void save(const std::shared_ptr<LinkInfo>&, IBinaryWriteStream*, unsigned version);  // with all its uses
 
   // Elements "Link" of XML manifests, which hold no attributes of links but the one that marks the link for a recovery
   static std::shared_ptr<LinkInfo> load(const XMLNode&);
