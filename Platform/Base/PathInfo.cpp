@@ -151,7 +151,10 @@ path PathInfo::optionsDirectoryOld(bool) {
 }
 path PathInfo::temporaryDirectory(bool) {
   const std::lock_guard lock(folders().mutex);
-  if (!folders().root.empty()) return folders().make(folders().root / "tmp");
+  if (const path tmp = folders().root / "tmp"; !folders().root.empty()) {
+    Folders::makeFolder(tmp);  // Each time: it goes with the last file that is deleted in it.
+    return tmp;
+  }
   return privateTemporary(folders().privateTemporary);
 }
 
