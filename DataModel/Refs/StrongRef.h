@@ -142,6 +142,10 @@ public:
   StrongRef(StrongRef&&) noexcept = default;
   StrongRef& operator=(const StrongRef&) = default;
   StrongRef& operator=(StrongRef&&) noexcept = default;
+  StrongRef& operator=(const T* target) {  // without a count when that is the target already
+    setTarget(target);
+    return *this;
+  }
 
   // To a base class as it is; to another class only when the target is of that class, else null.
   template <class U>

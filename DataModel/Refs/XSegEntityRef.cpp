@@ -180,16 +180,16 @@ void XSegEntityRef::reset(Segment* targetSegment, uint64 entityId) {
 
 // ---- comparisons: targets in memory by their address, others by their description ----
 
-bool XSegEntityRef::operator==(const XSegEntityRef& other) const {
-  QV_CHECK(isTargetLoaded() == other.isTargetLoaded());
+bool XSegEntityRef::operator==(const XSegEntityRef& rhs) const {
+  QV_CHECK(isTargetLoaded() == rhs.isTargetLoaded());
   if (isTargetLoaded())
-    return const_cast<XSegEntityRef*>(this)->resolve() == const_cast<XSegEntityRef&>(other).resolve();
-  if (m_pLinkInfo && other.m_pLinkInfo
-          ? m_pLinkInfo != other.m_pLinkInfo
-          : m_targetDocUuid != other.m_targetDocUuid || m_targetDocUrn != other.m_targetDocUrn)
+    return const_cast<XSegEntityRef*>(this)->resolve() == const_cast<XSegEntityRef&>(rhs).resolve();
+  if (m_pLinkInfo && rhs.m_pLinkInfo
+          ? m_pLinkInfo != rhs.m_pLinkInfo
+          : m_targetDocUuid != rhs.m_targetDocUuid || m_targetDocUrn != rhs.m_targetDocUrn)
     return false;
-  return m_targetEntityId == other.m_targetEntityId && m_targetSegmentId == other.m_targetSegmentId &&
-         targetAssetGuid() == other.targetAssetGuid() && m_metaTypeId == other.m_metaTypeId;
+  return m_targetEntityId == rhs.m_targetEntityId && m_targetSegmentId == rhs.m_targetSegmentId &&
+         targetAssetGuid() == rhs.targetAssetGuid() && m_metaTypeId == rhs.m_metaTypeId;
 }
 
 bool XSegEntityRef::operator==(const Entity* entity) const {

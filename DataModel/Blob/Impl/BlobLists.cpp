@@ -43,10 +43,7 @@ std::wstring BlobLists::zipFolderName(const std::wstring& name, bool isBlobFolde
   return name + (isBlobFolder ? BlobFolder::folderSuffix() : BlobPartFolder::partSuffix());
 }
 
-void BlobLists::deleteStoredFolders(ZipFolder& parent) {
-  for (unsigned i = parent.folders(); i-- > 0;)
-    if (parse(parent.folder(i)->getName())) parent.removeFolder(parent.folder(i), /*deleteIt*/ true);
-}
+bool BlobLists::isStoredFolder(const ZipFolder& folder) { return parse(folder.getName()).has_value(); }
 
 void BlobLists::clear() {
   while (!m_folders.empty()) m_folders.back()->destroy();

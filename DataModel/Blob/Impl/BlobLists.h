@@ -64,7 +64,7 @@ public:
   void sweep();  // destroys what is unused, with what it has stored
 
   static std::wstring zipFolderName(const std::wstring& name, bool isBlobFolder);
-  static void deleteStoredFolders(ZipFolder& parent);  // of both kinds; no object may stand for them
+  static bool isStoredFolder(const ZipFolder& folder);  // of either kind
 
 private:
   void closeGaps() const;

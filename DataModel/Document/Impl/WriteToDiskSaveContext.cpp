@@ -31,9 +31,10 @@
 namespace Qv {
 namespace {
 // The copy shares the stored bytes.
-ZipFolder* copyFolderAs(const ZipFolder& folder, ZipFolder& root, const std::wstring& name) {
+ZipFolder* copyFolderAs(const ZipFolder& folder, ZipFolder& root, const std::wstring& name, bool withBlobs = true) {
   ZipFolder* const copy = root.createFolder(name);
-  for (unsigned i = 0; i < folder.folders(); ++i) folder.folder(i)->copyTo(copy);
+  for (unsigned i = 0; i < folder.folders(); ++i)
+    if (withBlobs || !BlobLists::isStoredFolder(*folder.folder(i))) folder.folder(i)->copyTo(copy);
   for (unsigned i = 0; i < folder.parts(); ++i) copy->createPart(folder.part(i)->getName(), folder.part(i)->content());
   return copy;
 }
@@ -231,17 +232,16 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
     return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
   const bool isWritten = !stored;
   if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
+  const bool writesBlobs = isWritten && !impl->lacksSegments();  // who heard of assetSaving may have made some already
   ZipFolder& root = *m_pPackage->getRoot();
   ZipFolder* const folder =
-      stored ? copyFolderAs(*stored, root, folderName(asset)) : root.createFolder(folderName(asset));
+      stored ? copyFolderAs(*stored, root, folderName(asset), !writesBlobs) : root.createFolder(folderName(asset));
   m_folders[asset] = folder;
   if (isWritten) {
     m_written.insert(asset);
     impl->renumberSegmentFolders();
   }
-  if (isWritten && !impl->lacksSegments())
-    BlobLists::deleteStoredFolders(*folder);
-  else if (stored == impl->packageAssetFolder())
+  if (!writesBlobs && stored == impl->packageAssetFolder())
     impl->copyExternalRecords(*folder, externalBlobsBase(), m_externalCopies, status);
 }
 
