@@ -1,6 +1,7 @@
 #include "DataModel/MemberSet/Samples/NameValueMapTestor.h"
 
 #include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
@@ -36,11 +37,10 @@ TextCmdTestHelperCreateNameValueMapTestor::TextCmdTestHelperCreateNameValueMapTe
 TextCommandResult TextCmdTestHelperCreateNameValueMapTestor::onExecute(const TextCommandParameters&) {
   Segment* const segment = Utility::getLastDesignSegment();
   if (!segment) return {1, L"Design segment does not exist!"};
-  if (segment->rootEntity("nameValuePairTestor1")) return {1, L"Root with the given name already exists"};
   StrongRefCreator<NameValueMapTestor> testors[3];
   for (int i = 0; i < 3; ++i) {
     testors[i] = created(new NameValueMapTestor(segment));
-    segment->addRoot(testors[i], "nameValuePairTestor" + std::to_string(i + 1));
+    PeopleSamples::addRoot(testors[i], "nameValuePairTestor" + std::to_string(i + 1));
   }
   addValue<int64>(*testors[0], "int64Value", 111456);
   addValue<std::wstring>(*testors[0], "istringValue", L"IString");

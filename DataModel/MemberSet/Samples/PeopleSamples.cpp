@@ -40,6 +40,13 @@ void fillContainers(SimplePerson& person) {
 }
 }
 
+void addRoot(const StrongRef<Entity>& entity, const std::string& name) {
+  Segment* const segment = entity->segment();
+  if (const StrongRef<Entity> former = segment->rootEntity(name))
+    segment->addRoot(former, name + '_' + std::to_string(former->id()));
+  segment->addRoot(entity, name);
+}
+
 void makeEmployees(Segment* segment) {
   const StrongRef<Manager> george =
       Manager::make(segment, L"George", "George_ssn", true, 45, Date(5, 5, 2005), 150000, L"Construction", nullptr);
@@ -57,7 +64,7 @@ void makeEmployees(Segment* segment) {
   ian->raises(Raises(Date(1, 1, 2011),
                      {Raise(Date(1, 1, 2008), 0.6f), Raise(Date(1, 1, 2009), 0.7f), Raise(Date(1, 1, 2010), 0.8f)}));
   fillPersonMembers(*george);
-  segment->addRoot(george, topManagerRoot);
+  addRoot(george, topManagerRoot);
 }
 
 void makeSimplePersons(Segment* segment) {
@@ -66,19 +73,16 @@ void makeSimplePersons(Segment* segment) {
                                 nick = SimplePerson::make(segment, L"Nick", "Nick_ssn", true, 35);
   fillContainers(*nick);
   larry->raises(Raises(Date(1, 1, 2011), {Raise(Date(1, 1, 2011), 0.7f)}));
-  segment->addRoot(larry, "larry");
-  segment->addRoot(mike, "mike");
-  segment->addRoot(nick, "nick");
+  addRoot(larry, "larry");
+  addRoot(mike, "mike");
+  addRoot(nick, "nick");
 }
 
 void makeOneOfEach(Segment* segment) {
-  segment->addRoot(SimplePerson::make(segment, L"simplePerson", "simplePerson_ssn", true, 35), "simplePerson");
-  segment->addRoot(Worker::make(segment, L"worker1", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr),
-                   "worker1");
-  segment->addRoot(Worker::make(segment, L"worker2", "345", true, 25, Date(2004, 3, 5), 0.8f, L"Engineer", nullptr),
-                   "worker2");
-  segment->addRoot(Manager::make(segment, L"manager", "123", true, 40, Date(2000, 4, 1), 15000, L"Manager", nullptr),
-                   "manager");
-  segment->addRoot(Student::make(segment, L"student", "ssn", true, 10, 1, 5, 1, 1, 1, 1, 1, 11, 11.0f, 1.1), "student");
+  addRoot(SimplePerson::make(segment, L"simplePerson", "simplePerson_ssn", true, 35), "simplePerson");
+  addRoot(Worker::make(segment, L"worker1", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr), "worker1");
+  addRoot(Worker::make(segment, L"worker2", "345", true, 25, Date(2004, 3, 5), 0.8f, L"Engineer", nullptr), "worker2");
+  addRoot(Manager::make(segment, L"manager", "123", true, 40, Date(2000, 4, 1), 15000, L"Manager", nullptr), "manager");
+  addRoot(Student::make(segment, L"student", "ssn", true, 10, 1, 5, 1, 1, 1, 1, 1, 11, 11.0f, 1.1), "student");
 }
 }

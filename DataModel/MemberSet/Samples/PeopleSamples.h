@@ -1,8 +1,10 @@
 #pragma once
 // Small populations of sample entities for a segment.
-namespace Qv {
-class Segment;
+#include "DataModel/Refs/StrongRef.h"
 
+#include <string>
+
+namespace Qv {
 namespace PeopleSamples {
 inline constexpr const char* topManagerRoot = "George";
 
@@ -10,5 +12,7 @@ inline constexpr const char* topManagerRoot = "George";
 void makeEmployees(Segment* segment);
 void makeSimplePersons(Segment* segment);  // three roots, the last one with something in every container
 void makeOneOfEach(Segment* segment);      // a simple person, two workers, a manager and a student, all of them roots
+// The name goes to the entity, also when a former sample has it: that one's root stays under another name.
+void addRoot(const StrongRef<Entity>& entity, const std::string& name);
 }
 }

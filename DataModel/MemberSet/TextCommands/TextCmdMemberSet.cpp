@@ -33,11 +33,6 @@ Segment* sampleSegment(const TextCommandParameters& parameters) {
   return segment ? segment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
 }
 
-// A second sample would take the names of the first one's roots, and with them its life.
-void refuseRoot(const Segment* segment, const std::string& name) {
-  if (segment->rootEntity(name)) throw Exception(L"Root with the given name already exists");
-}
-
 TextCommandResult changed(const Segment* segment) {
   Utility::markChanged(segment->asset());
   return {0, L""};
@@ -65,7 +60,6 @@ TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
 TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextCommandParameters& parameters) {
   Segment* const segment = sampleSegment(parameters);
   if (!segment) return {1, L"Default segment does not exist!"};
-  refuseRoot(segment, PeopleSamples::topManagerRoot);
   PeopleSamples::makeEmployees(segment);
   return changed(segment);
 }
@@ -77,7 +71,6 @@ TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
 TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextCommandParameters&) {
   Segment* const segment = Utility::getLastDesignSegment();
   if (!segment) return {1, L"Design segment does not exist!"};
-  refuseRoot(segment, "simplePerson");
   PeopleSamples::makeOneOfEach(segment);
   return changed(segment);
 }
@@ -90,7 +83,6 @@ TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
 TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParameters& parameters) {
   Segment* const segment = sampleSegment(parameters);
   if (!segment) return {1, L"Design segment does not exist!"};
-  refuseRoot(segment, "larry");
   PeopleSamples::makeSimplePersons(segment);
   return changed(segment);
 }

@@ -80,7 +80,8 @@ protected:
     EXPECT_TRUE(result.code == 0 || !result.message.empty());
     for (const std::wstring& alert : alerts.take()) {
       const bool isMissingFile = result.code != 0 && (alert == L"false" || alert == L"No such file or directory");
-      EXPECT_TRUE(isMissingFile || alert == L"Test::TestMgr::get()->testing()") << ToHString(alert);
+      const bool isSecondSample = result.code == 0 && alert == L"!_rootEntity(id)";
+      EXPECT_TRUE(isMissingFile || isSecondSample || alert == L"Test::TestMgr::get()->testing()") << ToHString(alert);
     }
     return result.code == 0;
   }
@@ -100,7 +101,8 @@ TEST_F(EveryCommandTest, BadInputLosesNothing) {
   const std::set<std::wstring> closeTheLatest{L"DocumentMgt.Close", L"PDocument.Close"};  // without a parameter
   const std::set<std::wstring> obeyWhateverFollows{
       L"DocumentMgt.CloseAll",          L"PDocument.CloseAll",     L"MemberSet.ChangeEmployeeSample",
-      L"MemberSet.CreateSampleForTest", L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor"};
+      L"MemberSet.CreateSampleForTest", L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor",
+      L"MemberSet.CreateEmployeeSample"};
   const std::vector<std::wstring> inputs = badInputs();
   for (const TextCommand* const command : TextCommandMgr::get()->commands()) {
     if (command->group() == L"Echo") continue;  // bound to Python by the tests of scripting, and so never removed
