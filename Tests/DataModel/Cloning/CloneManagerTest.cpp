@@ -308,6 +308,7 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   const StrongRef<ManagerC> clone = m_clones.at(worker);
   ASSERT_TRUE(clone);
   EXPECT_EQ(clone->name() + clone->hireDate().toString(), L"Ann2/2/2003");
+  EXPECT_TRUE(clone->addinMissing());
   EXPECT_FALSE(m_pInto->isAddInMissing());  // a save would pass over it
   m_pManager->clear();
   EXPECT_EQ(worker->cloneAsMetaType(), nullptr);  // the next copy has its own class again
