@@ -300,7 +300,7 @@ void TransactionMgrImpl::setCurrentTransactionUserName(const std::wstring& name)
 }
 
 GlobalTransaction* TransactionMgrImpl::getActiveGlobalTransaction() {
-  if (!QV_CHECK(m_pCurrentTransaction)) return nullptr;
+  if (!QV_CHECK(m_pCurrentTransaction, "pTxn")) return nullptr;
   for (const Transaction* t = m_pCurrentTransaction; t && !t->isCommitted(); t = t->parent())
     if (t->globalTransaction()) return t->globalTransaction();
   return nullptr;

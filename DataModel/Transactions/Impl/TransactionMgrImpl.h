@@ -17,9 +17,7 @@ class TransactionImpl;
 class TransactionMgrImpl {
 public:
   TransactionMgrImpl(TransactionMgr* facade, Document* document)
-      : m_pInterface(facade),
-        m_pDocument(document),
-        m_pOwnership(document ? nullptr : std::make_shared<Ownership>(nullptr)) {}
+      : m_pInterface(facade), m_pDocument(document), m_pOwnership(std::make_shared<Ownership>(nullptr)) {}
   ~TransactionMgrImpl();
   TransactionMgrImpl(const TransactionMgrImpl&) = delete;
   TransactionMgrImpl& operator=(const TransactionMgrImpl&) = delete;

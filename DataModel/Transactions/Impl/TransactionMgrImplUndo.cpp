@@ -70,11 +70,11 @@ bool TransactionMgrImpl::canReplayNow(const Transaction* step, bool undoing, Own
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
   OwnedDocuments owned;
-  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction) || !keep(owned))
+  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction, "false") ||
+      !keep(owned))
     return;
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
-  if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") ||
-      !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
+  if (!QV_CHECK(doneTxnToUndo, "false") || !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
       !canReplayNow(doneTxnToUndo, /*undoing*/ true, owned, Occupation::eReplay))
     return;
   QV_CHECK(!doneTxnToUndo->impl()->isUnidentified());
@@ -92,11 +92,11 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
 void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
   OwnedDocuments owned;
-  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction) || !keep(owned))
+  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction, "false") ||
+      !keep(owned))
     return;
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
-  if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") ||
-      !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||
+  if (!QV_CHECK(undoneTxnToRedo, "false") || !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||
       !canReplayNow(undoneTxnToRedo, /*undoing*/ false, owned, Occupation::eReplay))
     return;
 
