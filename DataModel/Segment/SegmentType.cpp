@@ -137,11 +137,7 @@ SegmentTypeMgr* SegmentTypeMgr::get() {
 
 void SegmentTypeMgr::registerType(SegmentType* type) { m_types.emplace(type->identifier(), type); }
 
-// Only the type itself leaves: one whose identifier was taken never entered.
-void SegmentTypeMgr::unregisterType(SegmentType* type) {
-  const auto found = m_types.find(type->identifier());
-  if (found != m_types.end() && found->second == type) m_types.erase(found);
-}
+void SegmentTypeMgr::unregisterType(SegmentType* type) { m_types.erase(type->identifier()); }
 
 SegmentType* SegmentTypeMgr::segmentType(const std::string& identifier) const {
   const auto found = m_types.find(identifier);

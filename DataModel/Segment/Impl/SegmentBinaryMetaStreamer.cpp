@@ -120,7 +120,8 @@ void SegmentBinaryMetaStreamer::writePositions() const {
   m_pWriteStream->write(static_cast<unsigned int>(rootIds.size()));
   for (const uint64 id : rootIds) m_pWriteStream->write(id);
   const SegmentImpl::Positions& positions = m_segment.entityPositions();
-  QV_CHECK(positions.empty() || positions.front().first != 0 || positions.front().second == 0);
+  QV_CHECK(positions.empty() || positions.front().first != 0 || positions.front().second == 0,
+           "zeroEntityIdEntry->second == 0");
   for (const SegmentImpl::Positions* list : {&positions, &m_segment.commonDataPositions()}) {
     m_pWriteStream->write(static_cast<unsigned int>(list->size()));
     for (const auto& [id, position] : *list) {

@@ -92,7 +92,7 @@ void SegmentImpl::reportLoadError(const char* scope, const wchar_t* event, const
 
 void SegmentImpl::loadMeta(Status& status) {
   AutoSaveGate::pass(nullptr);
-  QV_CHECK(!m_bStandalone);
+  if (!QV_CHECK(!m_bStandalone)) return status.addError(L"A standalone segment cannot be loaded.");
   const auto report = [this](const std::wstring& text) {
     reportLoadError("Qv::SegmentImpl::loadMeta", L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST,
                     text);
@@ -187,7 +187,7 @@ void SegmentImpl::save(Status& status) {
   AutoSaveGate::pass(nullptr);
   static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::save", true);
   const Clock clock(timer);
-  QV_CHECK(!m_bStandalone);
+  if (!QV_CHECK(!m_bStandalone)) return status.addError(L"A standalone segment cannot be saved.");
   ExchangedStored stored(*this);
   m_stored.softwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   updatePersistedHighestId(highestIdToSave());
