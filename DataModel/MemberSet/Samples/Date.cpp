@@ -15,13 +15,13 @@ DateValueMetaType* Date::s_metaType() {
 }
 
 void Date::initializeMemberSet(std::uint32_t, MemberSet* set) {
-  set->addNewMember("day", &day);
-  set->addNewMember("month", &month);
-  set->addNewMember("year", &year);
+  set->addNewMember("day", &m_day);
+  set->addNewMember("month", &m_month);
+  set->addNewMember("year", &m_year);
   static DateDMCallback callback;
   callback.performPostSegmentLoad();
   s_metaType()->dataModelCallback(&callback);
 }
 
-std::wstring Date::toString() const { return formatText(L"%1%/%2%/%3%", day, month, year); }
+std::wstring Date::toString() const { return formatText(L"%1%/%2%/%3%", m_day, m_month, m_year); }
 }

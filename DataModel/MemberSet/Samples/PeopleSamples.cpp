@@ -21,8 +21,8 @@ void fillPersonMembers(Manager& manager) {
   array[1] = 3.14f;
   manager.parentsPhoneNos({1, 2}, 0);
   manager.parentsPhoneNos({3, 4}, 1);
-  manager.phoneNos(new std::vector<unsigned int>{1, 2});
-  manager.dateOfDeath(new Date(1, 1, 2011));
+  manager.pPhoneNos(new std::vector<unsigned int>{1, 2});
+  manager.pDateOfDeath(new Date(1, 1, 2011));
 }
 
 void fillContainers(SimplePerson& person) {
@@ -57,7 +57,7 @@ void makeEmployees(Segment* segment) {
   const StrongRef<Worker> jack =
       Worker::make(segment, L"Jack", "Jack_ssn", true, 30, Date(2, 2, 2002), 0.7f, L"Senior Software Engineer", helen);
   Worker::make(segment, L"Karl", "Karl_ssn", true, 35, Date(3, 3, 2003), 0.8f, L"Principle, Software Engineer", george);
-  ian->title(Person::ETitle(4));
+  ian->title(4);
   jack->title(Person::eNone);
   helen->title(Person::eDoctor);
   jack->vacationDays({Date(1, 1, 2011), Date(12, 25, 2011)});

@@ -76,9 +76,9 @@ unsigned short& Person::ageToChange() {
   return m_age;
 }
 
-void Person::title(ETitle title) {
+void Person::title(unsigned int title) {
   const EntityChange change(this);
-  m_title = title;
+  m_title = ETitle(title);
 }
 
 void Person::address(const Address& address) {
@@ -116,12 +116,12 @@ void Person::parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned 
   m_parentsPhoneNos[index] = numbers;
 }
 
-void Person::phoneNos(std::vector<unsigned int>* numbers) {
+void Person::pPhoneNos(std::vector<unsigned int>* numbers) {
   const EntityChange change(this);
   delete std::exchange(m_pPhoneNos, numbers);
 }
 
-void Person::dateOfDeath(Date* date) {
+void Person::pDateOfDeath(Date* date) {
   const EntityChange change(this);
   delete std::exchange(m_pDateOfDeath, date);
 }

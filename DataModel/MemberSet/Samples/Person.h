@@ -28,9 +28,13 @@ public:
   void age(unsigned short age);
   unsigned short& ageToChange();
   ETitle title() const { return m_title; }
-  void title(ETitle title);
-  const Address& address() const { return m_address; }
+  void title(unsigned int title);
   void address(const Address& address);
+  unsigned int addressNumber() const { return m_address.number; }
+  const std::wstring& addressStreet() const { return m_address.street; }
+  const std::wstring& addressTown() const { return m_address.town; }
+  const std::wstring& addressState() const { return m_address.state; }
+  unsigned int addressZip() const { return m_address.zip; }
   const std::vector<unsigned short>& childAges() const { return m_childAges; }
   std::vector<unsigned short>& childAgesToChange();
   const unsigned short* parentAges() const { return m_parentAges; }
@@ -42,10 +46,10 @@ public:
   float* arrayDataToChange();
   const std::vector<unsigned int>* parentsPhoneNos() const { return m_parentsPhoneNos; }
   void parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned int index);
-  const std::vector<unsigned int>* phoneNos() const { return m_pPhoneNos; }
-  void phoneNos(std::vector<unsigned int>* numbers);
-  const Date* dateOfDeath() const { return m_pDateOfDeath; }
-  void dateOfDeath(Date* date);
+  const std::vector<unsigned int>* pPhoneNos() const { return m_pPhoneNos; }
+  void pPhoneNos(std::vector<unsigned int>* numbers);
+  const Date* pDateOfDeath() const { return m_pDateOfDeath; }
+  void pDateOfDeath(Date* date);
 
   // Set by the class's callback.
   bool personPreSaveCalled() const { return m_preSaveCalled; }

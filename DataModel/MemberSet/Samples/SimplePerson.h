@@ -38,7 +38,7 @@ public:
   const std::wstring& name() const { return m_name; }
   void name(const std::wstring& name);
   const std::string& ssn() const { return m_ssn; }
-  bool isMale() const { return m_isMale; }
+  bool male() const { return m_isMale; }
   ushort age() const { return m_age; }
   void age(ushort age);
   ushort& ageToChange();

@@ -57,10 +57,10 @@ public:
   const std::wstring& result() const { return m_result; }
   bool nullResult() const { return m_result.empty(); }
   void clearResult() { m_result.clear(); }
-  static const wchar_t* postCreateResult() { return L"postCreate"; }
-  static const wchar_t* preDeleteResult() { return L"preDelete"; }
-  static const wchar_t* preChangeResult() { return L"preChange"; }
-  static const wchar_t* postChangeResult() { return L"postChange"; }
+  static std::wstring postCreateResult() { return L"postCreate"; }
+  static std::wstring preDeleteResult() { return L"preDelete"; }
+  static std::wstring preChangeResult() { return L"preChange"; }
+  static std::wstring postChangeResult() { return L"postChange"; }
 
 private:
   std::wstring m_result;

@@ -79,8 +79,7 @@ void TestentityEventsUnitTest::run() {
   QV_ASSERT(workerObserver->result() == WorkerObserver::postCreateResult());
   workerObserver->clearResult();
   worker->age(36);
-  QV_ASSERT(workerObserver->result() ==
-            std::wstring(WorkerObserver::preChangeResult()) + WorkerObserver::postChangeResult());
+  QV_ASSERT(workerObserver->result() == WorkerObserver::preChangeResult() + WorkerObserver::postChangeResult());
   workerObserver->clearResult();
   worker = nullptr;
   QV_ASSERT(workerObserver->result() == WorkerObserver::preDeleteResult());

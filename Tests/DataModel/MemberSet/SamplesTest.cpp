@@ -69,9 +69,9 @@ TEST_F(SamplesTest, StatesComeBack) {
          manager->addGroups(worker);
          manager->arrayCount(3);
          manager->arrayData(new float[3]{1, 2, 3});
-         manager->phoneNos(new std::vector<unsigned int>{110, 112});
+         manager->pPhoneNos(new std::vector<unsigned int>{110, 112});
          manager->parentsPhoneNos({5, 6}, 1);
-         manager->dateOfDeath(new Date(1, 1, 2101));
+         manager->pDateOfDeath(new Date(1, 1, 2101));
        }},
       {worker,
        [&] {
@@ -89,7 +89,7 @@ TEST_F(SamplesTest, StatesComeBack) {
          person->bestFriend(person);
          person->memo({L"memo", Date(1, 2, 3)});
        }},
-      {student, [&] { student->dateOfDeath(new Date()); }},
+      {student, [&] { student->pDateOfDeath(new Date()); }},
   };
   for (const auto& c : cases) {
     const std::string before = state(c.entity);

@@ -190,7 +190,7 @@ TEST_F(SegmentStreamTest, DamagedStreams) {
   using EntityTests::Node;
   segment->addRoot(Node::make(segment, L"first"), "root");
   StrongRef<Manager> manager = makeManager(L"Ann");
-  manager->phoneNos(new std::vector<unsigned int>{110, 112});
+  manager->pPhoneNos(new std::vector<unsigned int>{110, 112});
   manager->addValue("number", new int(1));
   segment->addRoot(manager, "manager");
   manager.reset();

@@ -75,9 +75,9 @@ void SegmentStreams::makePeople() {
   manager->addGroups(worker);
   manager->arrayCount(3);
   manager->arrayData(new float[3]{1, 2, 3});
-  manager->phoneNos(new std::vector<unsigned int>(5000, 7));
+  manager->pPhoneNos(new std::vector<unsigned int>(5000, 7));
   manager->parentsPhoneNos({5, 6}, 1);
-  manager->dateOfDeath(new Date(1, 1, 2101));
+  manager->pDateOfDeath(new Date(1, 1, 2101));
   worker->raisesToChange().pastRaises().emplace_back(Date(4, 4, 2004), std::numeric_limits<float>::denorm_min());
   using Hours = std::vector<std::vector<unsigned short>>;
   *static_cast<Hours*>(worker->memberSet()->memberData("hoursWorked", worker.target())) = {{8, 9}, {}, {65535}};
