@@ -9,6 +9,7 @@ class AssetSettings : public Entity {
 public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static StrongRef<AssetSettings> find(Segment*);  // null when the segment has none
   static const std::string& segmentRootId();       // "AssetSettings"
 

@@ -57,6 +57,7 @@ QV_IMPLEMENT_INTERFACE(BlobSerializerTrigger, "Qv::BlobSerializerTrigger", Entit
 
 EntityMetaType* BlobSerializerTrigger::s_metaType() { return &BlobSerializerTriggerMetaType::get(); }
 const UniqueString* BlobSerializerTrigger::s_metaTypeId() { return s_metaType()->identifier(); }
+MemberSet* BlobSerializerTrigger::memberSet() { return s_metaType()->memberSet(); }
 EntityMetaType* BlobSerializerTrigger::onMetaType() const { return s_metaType(); }
 std::uint32_t BlobSerializerTrigger::version() const { return migratingVersion(s_metaType()); }
 

@@ -15,6 +15,7 @@ public:
   QV_INTERFACE_VIRTUALS
   static EntityMetaType* s_metaType();
   static const UniqueString* s_metaTypeId();
+  static MemberSet* memberSet();
   void* queryMTInterface(const MetaType*) override;
   std::uint32_t version() const override;
 

@@ -19,6 +19,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static StrongRefCreator<ImageSerializer> make(Segment*);
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static const std::wstring& folderName();                    // of the asset's blob-part folder for images
   static std::wstring newPartName(const std::wstring& file);  // "Image.UUID.png"
 

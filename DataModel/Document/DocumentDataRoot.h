@@ -12,6 +12,7 @@ class DocumentDataRoot : public Entity {
 public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static const std::string& segmentRootId();
   static StrongRef<DocumentDataRoot> find(const Document*);  // null too while its segment is not loaded
   // Loads the segment's asset first. Null when the document has no such segment, or it can't be loaded.

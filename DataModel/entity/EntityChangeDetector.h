@@ -38,6 +38,7 @@ public:
   // Whether the entity is tracked; then the other entity of its entry, the watched kinds, and whether it is up to date.
   using Tracking = std::pair<bool, std::tuple<Ref, EChangeType, bool>>;
 
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static StrongRefCreator<EntityChangeDetector> make(Segment* segment, const boost::uuids::uuid& derivedAssetGuid);
   const boost::uuids::uuid& derivedAssetGuid() const { return m_derivedAssetGuid; }
   // Undo and paste keep it, a file doesn't. The default takes any watched change as outdating a distinct entity.

@@ -22,6 +22,7 @@ public:
   static StrongRefCreator<ManagerC> make(Segment* segment, const std::wstring& name, const DateC& hireDate,
                                          const StrongRef<ManagerC>& manager);
 
+  static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   const std::vector<StrongRef<EmployeeC>>& manages() const;
   // These two record no change: the caller opens the scope.
   void addManages(const StrongRef<EmployeeC>& employee);

@@ -45,4 +45,5 @@ private:
   std::map<unsigned int, Date> m_promotionDates;
   int m_postAssetLoadCount = 0;
 };
+using EmployeeMetaType = ConcreteEntityMetaType<Employee>;
 }

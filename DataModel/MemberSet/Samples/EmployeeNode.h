@@ -21,4 +21,5 @@ protected:
 private:
   PassiveRef<Employee> m_rEmployee;
 };
+using EmployeeNodeMetaType = ConcreteEntityMetaType<EmployeeNode>;
 }

@@ -48,4 +48,5 @@ private:
   struct ManagerData;
   std::unique_ptr<ManagerData> m_pData;  // null in the prototype only
 };
+using ManagerMetaType = ConcreteEntityMetaType<Manager>;
 }

@@ -18,4 +18,5 @@ protected:
 private:
   explicit MockEntity(Segment* segment);
 };
+using MockEntityMetaType = ConcreteEntityMetaType<MockEntity>;
 }

@@ -21,6 +21,7 @@ protected:
 private:
   std::string m_memberData;
 };
+using NameValueMapTestorMetaType = ConcreteEntityMetaType<NameValueMapTestor>;
 
 QV_TEXT_COMMAND(TextCmdTestHelperCreateNameValueMapTestor);
 }

@@ -87,4 +87,5 @@ private:
   bool m_preLoadCalled = false;
   bool m_postLoadCalled = false;
 };
+using PersonMetaType = ConcreteEntityMetaType<Person>;
 }

@@ -106,4 +106,5 @@ private:
   bool m_isHappyJustNow = true;
   StrongRef<SimplePerson> m_rBestFriend;
 };
+using SimplePersonMetaType = ConcreteEntityMetaType<SimplePerson>;
 }

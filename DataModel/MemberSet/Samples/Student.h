@@ -61,4 +61,5 @@ private:
   bool m_preLoadCalled = false;
   bool m_postLoadCalled = false;
 };
+using StudentMetaType = ConcreteEntityMetaType<Student>;
 }

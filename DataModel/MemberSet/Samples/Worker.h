@@ -45,6 +45,7 @@ private:
   std::vector<std::vector<unsigned short>> m_hoursWorked;
   PassiveRef<Entity> m_changeEntity;
 };
+using WorkerMetaType = ConcreteEntityMetaType<Worker>;
 
 // Notes which events have arrived.
 class WorkerObserver : public EntityEventSite {

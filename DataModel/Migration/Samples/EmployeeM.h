@@ -26,4 +26,5 @@ private:
   DateM m_hireDate;
   unsigned short m_sickLeaveDays = 0;
 };
+using EmployeeMMetaType = ConcreteEntityMetaType<EmployeeM>;
 }

@@ -19,4 +19,5 @@ protected:
 private:
   PassiveRef<EmployeeM> m_rEmployee;
 };
+using EmployeeNodeMMetaType = ConcreteEntityMetaType<EmployeeNodeM>;
 }

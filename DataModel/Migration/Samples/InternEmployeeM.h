@@ -16,4 +16,5 @@ protected:
 private:
   unsigned short m_internPeriod = 0;
 };
+using InternEmployeeMMetaType = ConcreteEntityMetaType<InternEmployeeM>;
 }

@@ -25,4 +25,5 @@ private:
   std::wstring m_job;
   std::string m_experience;
 };
+using InternWorkerMMetaType = ConcreteEntityMetaType<InternWorkerM>;
 }

@@ -35,6 +35,7 @@ private:
 
   std::unique_ptr<Data> m_pData = std::make_unique<Data>();
 };
+using ManagerMMetaType = ConcreteEntityMetaType<ManagerM>;
 
 // Adds the old share to the stock of the managers that it was given, once more.
 class PeekEntitiesToMigrateDocumentMigrator : public DocumentMigrator {

@@ -32,6 +32,7 @@ private:
   std::wstring m_name;
   DateM m_birthDay;
 };
+using PersonMMetaType = ConcreteEntityMetaType<PersonM>;
 
 // A plain PersonM that others can make. It takes the stored PersonM part of a class that has lost this base.
 class PersonMConcrete : public PersonM {

@@ -31,6 +31,7 @@ private:
 
   std::wstring m_name;
 };
+using SimplePersonMMetaType = ConcreteEntityMetaType<SimplePersonM>;
 
 // Takes the name over from the former base class.
 class SimplePersonMAssetMigrator : public AssetMigrator {

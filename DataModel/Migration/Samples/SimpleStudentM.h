@@ -19,4 +19,5 @@ private:
   short m_classes = 0;
   float m_scores = 0;
 };
+using SimpleStudentMMetaType = ConcreteEntityMetaType<SimpleStudentM>;
 }

@@ -14,4 +14,5 @@ protected:
 private:
   unsigned short m_experience = 21;
 };
+using SimpleWorkerMMetaType = ConcreteEntityMetaType<SimpleWorkerM>;
 }

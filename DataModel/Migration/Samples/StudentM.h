@@ -54,6 +54,7 @@ private:
   unsigned short m_parentAges[2] = {};
   std::vector<unsigned> m_parentsPhoneNos[2];
 };
+using StudentMMetaType = ConcreteEntityMetaType<StudentM>;
 
 // Moves the promotions of versions 0 to 2 into the student's value.
 class StudentMAssetMigrator : public AssetMigrator {

@@ -29,4 +29,5 @@ private:
 
   std::string m_experience;
 };
+using WorkerMMetaType = ConcreteEntityMetaType<WorkerM>;
 }

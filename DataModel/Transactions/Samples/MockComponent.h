@@ -23,4 +23,5 @@ protected:
 private:
   bool m_bVisible = true;
 };
+using MockComponentMetaType = ConcreteEntityMetaType<MockComponent>;
 }
