@@ -14,7 +14,7 @@ set_target_properties(qvhost PROPERTIES INSTALL_RPATH "$ORIGIN/../${CMAKE_INSTAL
 install(TARGETS QvDataModel10 EXPORT QvDataModel10)
 install(TARGETS qvhost)
 install(DIRECTORY DataModel Platform DESTINATION ${headers} FILES_MATCHING PATTERN *.h
-  REGEX "/(Impl|Samples|UnitTests|TextCommands|TestSupport|Registration\\.h|PythonFunctions\\.h)$" EXCLUDE)
+  REGEX "/(Impl|Samples|UnitTests|TextCommands|TestSupport|(UnitTestUtils|Registration|PythonFunctions)\\.h)$" EXCLUDE)
 
 install(EXPORT QvDataModel10 NAMESPACE Qv:: FILE QvDataModel10Targets.cmake DESTINATION ${package})
 write_basic_package_version_file(QvDataModel10ConfigVersion.cmake COMPATIBILITY SameMinorVersion)

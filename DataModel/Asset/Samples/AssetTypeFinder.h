@@ -11,11 +11,10 @@ class TextCommandParameters;
 class AssetTypeFinder {
 public:
   AssetTypeFinder(const TextCommandParameters& parameters, unsigned int index);
+  void getAssetType(const std::string& name);
   AssetType* assetType() const { return m_pAssetType; }  // null for an unknown name
 
 private:
-  void getAssetType(const std::string& name);
-
   AssetType* m_pAssetType = nullptr;
 };
 }

@@ -53,7 +53,7 @@ struct ThreeDocuments {
     QV_ASSERT(!addReference(b->asset(1), a->asset(1)));
     QV_REQUIRE(addReference(b->asset(1), c->asset(0u)));
     QV_ASSERT(!addReference(c->asset(1), a->asset(1)));
-    for (Document* const document : {c, b, a}) QV_ASSERT(utils.saveDocument(document, binary, /*waitForUpload*/ false));
+    for (Document* const document : {c, b, a}) QV_ASSERT(utils.saveDocument(document, binary));
   }
   Document *const a, *const b, *const c;
 };
@@ -158,7 +158,7 @@ void TestTestSpecificSegmentLoad::run() {
   const TestScratchFile file(L"TestSpecificSegmentLoad.ovx", /*startClean*/ true, false);
   Document* document = utils.createDocument("OrvidaAssetType", file, 1, /*withSample*/ true);
   QV_REQUIRE(document);
-  QV_ASSERT(utils.saveDocument(document, /*binary*/ true, /*waitForUpload*/ false));
+  QV_ASSERT(utils.saveDocument(document));
   utils.closeAllOpenedDocuments();
 
   Status status;

@@ -25,7 +25,7 @@ std::set<std::wstring> savedFiles() {
 
 Document* makeSavedDocument(UnitTestUtils& utils, const std::wstring& name) {
   Document* const document = utils.createServerDocument(TestScratchFile(name, false, false), 1, /*withSample*/ true);
-  utils.saveDocument(document, /*binary*/ true, /*waitForUpload*/ false);
+  utils.saveDocument(document);
   return document;
 }
 }

@@ -32,7 +32,7 @@ void TestAddToRefdRWDocChainUnitTest::run() {
     child->impl()->originalPath(L"original/path");
     child->impl()->path(file, /*dirtying*/ true);
     child->impl()->contextDocumentForRWOpen(parentDoc);  // else the save takes it out of that folder
-    utils.saveDocument(child, /*binary*/ true, /*waitForUpload*/ false);
+    utils.saveDocument(child);
   };
 
   Document* const childDoc = utils.createServerDocument(L"", 1, /*withSample*/ true);

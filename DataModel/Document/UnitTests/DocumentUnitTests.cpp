@@ -7,7 +7,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
+#include "DataModel/Utility/UnitTestUtils.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
@@ -101,7 +101,7 @@ void TestdocumentLoadEmptyBulkDataUnitTests::run() {
   const std::wstring path = scratchDocumentPath();
   Document* document = utils.createServerDocument(path, 1, /*withSample*/ true);
   if (!QV_ASSERT(document)) return;
-  utils.saveDocument(document, /*binary*/ true, /*waitForUpload*/ false);
+  utils.saveDocument(document);
   QV_ASSERT_AS("utils.closeServerDocument(pDoc)", utils.closeServerDocument(document));
   document = utils.openServerDocument(path, /*fullyLoad*/ true);
   QV_ASSERT_AS("utils.closeServerDocument(pDoc)", document && utils.closeServerDocument(document));

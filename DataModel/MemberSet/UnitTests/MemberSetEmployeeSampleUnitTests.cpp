@@ -247,7 +247,7 @@ void TestnestedMemberMapUnitTestXML::run() {
       connections.emplace(person, person);
   }
   const SegmentSnapshot savedData(near, SegmentSnapshot::eTraversal);
-  utils.saveDocument(document, /*binary*/ false, /*waitForUpload*/ false);
+  utils.saveDocument(document, /*binary*/ false);
   utils.closeServerDocument(document);
 
   const Document* const doc_load = utils.openServerDocument(file, /*fullyLoad*/ true);
@@ -285,7 +285,7 @@ void TestpostAssetLoadForValueMetaTypeUnitTest::run() {
     segment->addRoot(worker, "Peter");
   }
   document->markDirty(true);
-  utils.saveDocument(document, /*binary*/ true, /*waitForUpload*/ false);
+  utils.saveDocument(document);
   utils.closeServerDocument(document);
 
   const Document* const doc_load = utils.openServerDocument(file, /*fullyLoad*/ true);

@@ -11,13 +11,13 @@ struct EmployeeMMigrationHelper : MigrationHelper {
 
 class EmployeeM : public PersonM {
 public:
+  EmployeeM(Segment* segment, uint64 id);
   const DateM& hireDate() const { return m_hireDate; }
   unsigned short sickLeaveDays() const { return m_sickLeaveDays; }
   void sickLeaveDays(unsigned short sickLeaveDays);
 
 protected:
   EmployeeM(Segment* segment, const std::wstring& name, const DateM& hireDate);
-  EmployeeM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(EmployeeM)
   QV_MIGRATION_HELPER(EmployeeMMigrationHelper)

@@ -5,11 +5,11 @@
 namespace Qv {
 class InternEmployeeM : public EmployeeM {
 public:
+  InternEmployeeM(Segment* segment, uint64 id);
   unsigned short internPeriod() const { return m_internPeriod; }
 
 protected:
   InternEmployeeM(Segment* segment, const std::wstring& name, const DateM& hireDate, unsigned short internPeriod);
-  InternEmployeeM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(InternEmployeeM)
 

@@ -7,6 +7,7 @@ class ManagerM;
 
 class InternWorkerM : public InternEmployeeM {
 public:
+  InternWorkerM(Segment* segment, uint64 id);
   // The manager is not kept.
   static StrongRefCreator<InternWorkerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                               unsigned short internPeriod, const std::wstring& job,
@@ -17,7 +18,6 @@ public:
 protected:
   InternWorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate, unsigned short internPeriod,
                 const std::wstring& job);
-  InternWorkerM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(InternWorkerM)
 

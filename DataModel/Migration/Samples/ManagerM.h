@@ -13,6 +13,7 @@ struct ManagerMMigrationHelper : MigrationHelper {
 
 class ManagerM : public EmployeeM {
 public:
+  ManagerM(Segment* segment, uint64 id);
   // The last three are not kept.
   static StrongRefCreator<ManagerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                          unsigned salary = 0, const std::wstring& department = {},
@@ -23,7 +24,6 @@ public:
 
 protected:
   ManagerM(Segment* segment, const std::wstring& name, const DateM& hireDate);
-  ManagerM(Segment* segment, uint64 id);
   QV_ENTITY_CLASS(ManagerM)
   QV_MIGRATION_HELPER(ManagerMMigrationHelper)
 

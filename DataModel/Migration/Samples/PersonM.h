@@ -14,6 +14,7 @@ struct PersonMMigrationHelper : MigrationHelper {
 
 class PersonM : public Entity {
 public:
+  PersonM(Segment* segment, uint64 id);  // as a load makes it; a test may delete it at once
   const std::wstring& name() const { return m_name; }
   void name(const std::wstring& name);
   const DateM& birthDay() const { return m_birthDay; }
@@ -21,7 +22,6 @@ public:
 
 protected:
   PersonM(Segment* segment, const std::wstring& name);
-  PersonM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(PersonM)
   QV_MIGRATION_HELPER(PersonMMigrationHelper)

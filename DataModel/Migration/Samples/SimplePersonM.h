@@ -13,6 +13,7 @@ struct SimplePersonMMigrationHelper : MigrationHelper {
 
 class SimplePersonM : public Entity {
 public:
+  SimplePersonM(Segment* segment, uint64 id);
   // The last three are not kept.
   static StrongRefCreator<SimplePersonM> make(Segment* segment, const std::wstring& name, const std::string& ssn = {},
                                               bool male = false, unsigned short age = 0);
@@ -21,7 +22,6 @@ public:
 
 protected:
   SimplePersonM(Segment* segment, const std::wstring& name);
-  SimplePersonM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(SimplePersonM)
   QV_MIGRATION_HELPER(SimplePersonMMigrationHelper)

@@ -5,12 +5,12 @@
 namespace Qv {
 class SimpleStudentM : public PersonM {
 public:
+  SimpleStudentM(Segment* segment, uint64 id);
   static StrongRefCreator<SimpleStudentM> make(Segment* segment, const std::wstring& name, char grade, short classes,
                                                float scores);
 
 protected:
   SimpleStudentM(Segment* segment, const std::wstring& name, char grade, short classes, float scores);
-  SimpleStudentM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(SimpleStudentM)
 

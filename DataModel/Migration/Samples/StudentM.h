@@ -16,6 +16,7 @@ struct StudentMMigrationHelper : MigrationHelper {
 
 class StudentM : public PersonM {
 public:
+  StudentM(Segment* segment, uint64 id);
   static StrongRefCreator<StudentM> make(Segment* segment, const std::wstring& name, char grade, short classes,
                                          int noOfCourses, long long noOfStudent, unsigned char rank,
                                          unsigned short noOfLab, unsigned noOfRoom, unsigned long long noOfBuilding,
@@ -30,7 +31,6 @@ public:
 
 protected:
   StudentM(Segment* segment, const std::wstring& name);
-  StudentM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(StudentM)
   QV_MIGRATION_HELPER(StudentMMigrationHelper)

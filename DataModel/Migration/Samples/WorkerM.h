@@ -12,6 +12,7 @@ struct WorkerMMigrationHelper : MigrationHelper {
 
 class WorkerM : public EmployeeM {
 public:
+  WorkerM(Segment* segment, uint64 id);
   // The manager is not kept.
   static StrongRefCreator<WorkerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                         const StrongRef<ManagerM>& manager = {});
@@ -20,7 +21,6 @@ public:
 
 protected:
   WorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate);
-  WorkerM(Segment* segment, uint64 id);
   QV_ENTITY_CLASS(WorkerM)
   QV_MIGRATION_HELPER(WorkerMMigrationHelper)
 

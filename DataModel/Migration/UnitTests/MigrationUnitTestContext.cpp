@@ -47,8 +47,8 @@ MigrationUnitTestContext::MigrationUnitTestContext(UnitTest* test)
 
 Document* MigrationUnitTestContext::create(int assets, bool binary) {
   Document* const document =
-      m_utils.createServerDocument("DummyAssetType", m_migrationFile, assets, /*withSample*/ false);
-  if (document) m_utils.saveDocument(document, binary, /*waitForUpload*/ false);
+      m_utils.createServerDocument(L"DummyAssetType", m_migrationFile, assets, /*withSample*/ false);
+  if (document) m_utils.saveDocument(document, binary);
   return document;
 }
 

@@ -54,7 +54,7 @@ public:
   void save(Document* document) {
     for (unsigned i = 0; i < document->assets(); ++i) document->asset(i)->markDirty(/*newRevision*/ true);
     document->markDirty(/*newVersion*/ true);
-    QV_ASSERT(m_context.m_utils.saveDocument(document, /*binary*/ true, /*waitForUpload*/ false));
+    QV_ASSERT(m_context.m_utils.saveDocument(document));
   }
   void release() {
     for (; !m_prepared.empty(); m_prepared.pop_back()) {
@@ -83,7 +83,7 @@ public:
     MigrationUnitTestContext& context = m_context;
     const MigrationDebugDocMgmtHandler handler(/*allowSaving*/ true);
     context.m_pNewDoc1->markDirty(/*newVersion*/ true);
-    context.m_utils.saveDocument(context.m_pNewDoc1, /*binary*/ true, /*waitForUpload*/ false);
+    context.m_utils.saveDocument(context.m_pNewDoc1);
     const std::vector<std::wstring>& migratedFilesPaths = handler.migratedFilesPaths();
     QV_ASSERT(migratedFilesPaths.size() == 1 && migratedFilesPaths[0] == context.m_migrationFile.toString());
   }
@@ -492,7 +492,7 @@ public:
       documents[i] = m_utils.createServerDocument("DummyAssetType", path(i), 1, /*withSample*/ true);
       if (!documents[i]) throw Exception(L"A document of the test is missing.");
       assets[i] = documents[i]->asset(0u);
-      m_utils.saveDocument(documents[i], /*binary*/ true, /*waitForUpload*/ false);
+      m_utils.saveDocument(documents[i]);
       ManagerM* const manager = addManager(assets[i]->segment(SegmentType::eDesign), "Manager" + std::to_string(i));
       setShareAndStock(file.prepare(manager), 1000 + i, 2000 + i);
     }

@@ -81,7 +81,7 @@ Document* createSampleDocument(UnitTestUtils& utils, const std::wstring& path, u
 
 void saveChanged(UnitTestUtils& utils, Asset* asset) {
   asset->markDirty(/*newRevision*/ true);
-  QV_ASSERT(utils.saveDocument(asset->document(), /*binary*/ true, /*waitForUpload*/ false));
+  QV_ASSERT(utils.saveDocument(asset->document()));
 }
 
 void closeDocuments(UnitTestUtils& utils, unsigned expected) {

@@ -29,7 +29,7 @@ public:
   Document* openDocument(const std::wstring& path, bool fullyInitialize);
   Document* openDocumentAtTime(const std::string& documentId, const std::wstring& path,
                                const std::wstring& resolutionTime, bool);
-  bool saveDocument(Document*, bool binary, bool waitForUpload);
+  bool saveDocument(Document*, bool binary = true, bool waitForUpload = false);
   bool saveDocumentAs(Document*, const std::wstring& path, bool binary, bool waitForUpload);
   bool closeDocument(const std::wstring& path);  // true: no document has the path any more
   bool closeDocument(Document*);
@@ -39,6 +39,8 @@ public:
 
   // Documents of the library alone
   Document* createServerDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
+                                 bool withSample);
+  Document* createServerDocument(const std::wstring& assetTypeId, const std::wstring& path, int numAssets,
                                  bool withSample);
   Document* createServerDocument(const std::wstring& path, int numAssets, bool withSample);     // for unit tests
   Document* createServerTxnDocument(const std::wstring& path, int numAssets, bool withSample);  // with transactions

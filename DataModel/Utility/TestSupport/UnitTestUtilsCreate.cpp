@@ -71,6 +71,11 @@ Document* UnitTestUtils::createServerDocument(const std::string& assetTypeId, co
   return document;
 }
 
+Document* UnitTestUtils::createServerDocument(const std::wstring& assetTypeId, const std::wstring& path, int numAssets,
+                                              bool withSample) {
+  return createServerDocument(ToHString(assetTypeId), path, numAssets, withSample);
+}
+
 Document* UnitTestUtils::createServerDocument(const std::wstring& path, int numAssets, bool withSample) {
   return createServerDocument(AssetType::unitTestAssetType()->identifier(), path, numAssets, withSample);
 }

@@ -155,8 +155,8 @@ void TestcrossDocEntityObserverUnitTest::run() {
     a2.top->unsubscribe(a2.x.target());
     QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.top, {a1.x}));
   }
-  utils.saveDocument(documentA, /*binary*/ true, /*waitForUpload*/ false);
-  utils.saveDocument(documentB, /*binary*/ true, /*waitForUpload*/ false);
+  utils.saveDocument(documentA);
+  utils.saveDocument(documentB);
   utils.closeServerDocument(documentA);
   utils.closeServerDocument(documentB);
   documentA = utils.openServerDocument(fileA, /*fullyLoad*/ true);

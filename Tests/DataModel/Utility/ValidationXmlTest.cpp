@@ -1,5 +1,5 @@
 #include "DataModel/Utility/DumpUtil.h"
-#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
+#include "DataModel/Utility/UnitTestUtils.h"
 #include "DataModel/Utility/ValidationXml.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
