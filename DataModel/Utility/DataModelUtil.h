@@ -3,6 +3,11 @@
 #include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "DataModel/Utility/DocumentReferences.h"
+#include "DataModel/Utility/DocumentSavability.h"
+#include "DataModel/Utility/EntityAcrossVersions.h"
+#include "DataModel/Utility/FileUtilities.h"
+#include "DataModel/Utility/ObjectPathText.h"
+#include "DataModel/Utility/ValidateDereference.h"
 #include "Platform/Graph/Graph.h"
 
 #include <map>

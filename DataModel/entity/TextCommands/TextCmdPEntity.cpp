@@ -5,8 +5,8 @@
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
 #include "DataModel/entity/Entity.h"
-#include "DataModel/entity/EntityRefConvertor.h"
 #include "DataModel/entity/PropertyGenerator.h"
+#include "DataModel/entity/TextCommands/EntityRefConvertor.h"
 #include "Platform/Base/Text.h"
 
 #include <algorithm>
