@@ -17,6 +17,7 @@ public:
   using Documents = std::unordered_set<const Document*>;
 
   static AssetDependencyMgr& get();
+  AssetDependencyMgr* operator->() { return this; }  // so that get()-> works, as with most managers
 
   Assets refdAssetsAll(const Asset*) const;  // directly or through others
   Assets refdAssetsDirect(const Asset*) const;

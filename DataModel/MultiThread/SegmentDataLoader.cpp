@@ -118,7 +118,7 @@ void SegmentDataLoader::load(Status& status) {
       if (!SegmentImpl::isLiveSegment(segment)) continue;  // after the load the receivers of one may close another
       SegmentEvent segmentEvent(segment, timing);
       segmentEvent.immediateFiringOnNonUIThread(true);
-      (SegmentEventSource::get().*event)(&segmentEvent);
+      (SegmentEventSource::get()->*event)(&segmentEvent);
     }
   };
   {
@@ -225,7 +225,7 @@ void SegmentDataLoader::fireEntitiesRead() const {
   });
   for (Segment* const segment : segments) {
     SegmentEvent event(segment, Event::eAfter);
-    SegmentEventSource::get().fireEntitiesReadFromStream(&event);
+    SegmentEventSource::get()->fireEntitiesReadFromStream(&event);
   }
 }
 

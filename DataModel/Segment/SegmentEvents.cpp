@@ -14,9 +14,9 @@ void SegmentEventSite::postSegmentLoad(SegmentEvent*) {}
 void SegmentEventSite::entitiesReadFromStream(SegmentEvent*) {}
 
 SegmentEventSource::SegmentEventSource() : EventSource("SegmentEventSource", false) {}
-SegmentEventSource& SegmentEventSource::get() {
+SegmentEventSource* SegmentEventSource::get() {
   static SegmentEventSource source;
-  return source;
+  return &source;
 }
 void SegmentEventSource::subscribe(SegmentEventSite* site) { EventSource::subscribe(site, nullptr, true); }
 void SegmentEventSource::unsubscribe(SegmentEventSite* site) { EventSource::unsubscribe(site, nullptr); }

@@ -46,7 +46,7 @@ public:
 
 class SegmentEventSource : public EventSource {
 public:
-  static SegmentEventSource& get();
+  static SegmentEventSource* get();
   void subscribe(SegmentEventSite* site);  // for all segments; the caller keeps the site, and unsubscribes it in time
   void unsubscribe(SegmentEventSite* site);
 

@@ -6,8 +6,8 @@
 
 namespace Qv {
 // Documents, assets and segments register on any thread, and some of them as late as at the end of the process.
-TextCommandsContext& TextCommandsContext::get() {
-  static auto& context = *new TextCommandsContext;
+TextCommandsContext* TextCommandsContext::get() {
+  static auto* const context = new TextCommandsContext;
   return context;
 }
 

@@ -10,7 +10,7 @@ namespace Qv {
 // Objects are never looked into. Their types are interned names: "document", "asset" and "segment".
 class TextCommandsContext {
 public:
-  static TextCommandsContext& get();
+  static TextCommandsContext* get();
 
   unsigned int registerPointer(const UniqueString* type, void* object);  // a new handle, never 0
   bool getQualifiedPointer(unsigned int handle, const UniqueString*& type, void*& object) const;

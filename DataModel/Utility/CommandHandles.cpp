@@ -45,7 +45,7 @@ template <class T>
 T* CommandHandles<T>::find(unsigned int handle) {
   const UniqueString* kind = nullptr;
   void* object = nullptr;
-  const bool isKnown = TextCommandsContext::get().getQualifiedPointer(handle, kind, object);
+  const bool isKnown = TextCommandsContext::get()->getQualifiedPointer(handle, kind, object);
   return isKnown && kind == kindOf<T>() ? static_cast<T*>(object) : nullptr;
 }
 
@@ -57,12 +57,12 @@ T* CommandHandles<T>::find(const std::wstring& handle) {
 
 template <class T>
 T* CommandHandles<T>::current() {
-  return static_cast<T*>(TextCommandsContext::get().getCurrentObject(kindOf<T>(), currentWorkspace));
+  return static_cast<T*>(TextCommandsContext::get()->getCurrentObject(kindOf<T>(), currentWorkspace));
 }
 
 template <class T>
 void CommandHandles<T>::makeCurrent(T* object) {
-  TextCommandsContext::get().setCurrentObject(kindOf<T>(), object, currentWorkspace);
+  TextCommandsContext::get()->setCurrentObject(kindOf<T>(), object, currentWorkspace);
 }
 
 template <class T>
@@ -87,7 +87,7 @@ TextCommandResult CommandHandles<T>::setCurrent(const TextCommandParameters& par
 template <class T>
 TextCommandResult CommandHandles<T>::clearCurrent() {
   T* const former = current();
-  if (former) TextCommandsContext::get().clearCurrentObject(kindOf<T>(), former, currentWorkspace);
+  if (former) TextCommandsContext::get()->clearCurrentObject(kindOf<T>(), former, currentWorkspace);
   return {0, handleText(former)};
 }
 

@@ -54,7 +54,7 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
   m_revisionGuid = newRevision();
   m_bAddInMissing = type && (type == AssetType::defaultCommonDataServerAssetType() ||
                              type == AssetType::defaultComponentServerAssetType());
-  m_sessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("asset", true), asset);
+  m_sessionWideID = TextCommandsContext::get()->registerPointer(UniqueString::find("asset", true), asset);
 }
 
 AssetImpl::~AssetImpl() {

@@ -128,7 +128,7 @@ bool AssetImpl::close() {
   }
   CloneManager::forgetAsset(m_pAsset);
   leaveHistory();  // with what the receivers have changed
-  TextCommandsContext::get().unregisterPointer(m_sessionWideID);
+  TextCommandsContext::get()->unregisterPointer(m_sessionWideID);
   if (m_pAdapter) catchAndAlert([this] { m_pAdapter->releaseSpecialSerializers(); });
   m_pMigrators->drop();
   {
@@ -197,7 +197,7 @@ void AssetImpl::fireClosing(const std::vector<Segment*>& segments) const {
     if (!contains(segment)) continue;  // the receivers of one may close another
     SegmentEvent event(segment, Event::eBefore);
     event.immediateFiringOnNonUIThread(true);
-    SegmentEventSource::get().fireSegmentClosing(&event);
+    SegmentEventSource::get()->fireSegmentClosing(&event);
   }
 }
 
@@ -213,7 +213,7 @@ void AssetImpl::discardSegmentsFrom(unsigned index) {
 
 // All are told, then all let their entities go, then all close: references run between them.
 bool AssetImpl::closeSegments() {
-  if (SegmentEventSource::get().hasSubscriptions()) fireClosing(segmentsToClose());
+  if (SegmentEventSource::get()->hasSubscriptions()) fireClosing(segmentsToClose());
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
   DataModelTransactor::RunningReplays::letGoOf(m_pAsset);
   const std::vector<Segment*> segments = segmentsToClose();

@@ -64,7 +64,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
     m_pArchiveFolder = archive->folderOf(path);
   m_flags.openedFromArchive = m_pArchiveFolder != nullptr;
   if (!m_pArchiveFolder) m_pArchiveFolder = ArchiveFolder::inUseAt(path);
-  m_nSessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("document", true), document);
+  m_nSessionWideID = TextCommandsContext::get()->registerPointer(UniqueString::find("document", true), document);
   syncFromMetaData(path);
   createTransactionMgr();
 }

@@ -199,7 +199,7 @@ void DocumentImpl::waitForCloseDelays() {
 
 bool DocumentImpl::finalClose() {
   leaveContexts();  // also when its open has failed
-  TextCommandsContext::get().unregisterPointer(m_nSessionWideID);
+  TextCommandsContext::get()->unregisterPointer(m_nSessionWideID);
   stopTransacting();
   const bool closed = closeAssets();
   for (const Document* const held : heldDocuments())

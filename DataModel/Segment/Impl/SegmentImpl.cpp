@@ -82,7 +82,7 @@ void SegmentImpl::enterAsset() {
     m_pAsset->impl()->_add(m_pInterface);
     m_bTransactable = TransactionOptionGroup::get()->entityTxnEnable() && m_pType->transacting();
   }
-  m_handle = TextCommandsContext::get().registerPointer(UniqueString::find("segment", true), m_pInterface);
+  m_handle = TextCommandsContext::get()->registerPointer(UniqueString::find("segment", true), m_pInterface);
 }
 
 // A segment can't be renamed, so no save could ever store one that shares its folder.
@@ -150,7 +150,7 @@ void SegmentImpl::unregister() {
   m_pInterface->m_bLive.store(false, std::memory_order_release);
   LockingPassiveRefBase::segmentCloses();
   m_bClosing = true;
-  TextCommandsContext::get().unregisterPointer(m_handle);
+  TextCommandsContext::get()->unregisterPointer(m_handle);
   if (!m_bStandalone) return;
   const ScopedLock guard(registry().lock, ScopedLock::eWriter);
   std::erase(registry().standalone, m_pInterface);

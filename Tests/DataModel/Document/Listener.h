@@ -21,14 +21,14 @@ public:
   explicit Listener(Told told) : m_told(std::move(told)) {
     DocumentEventSource::get()->subscribe(this);
     AssetEventSource::get()->subscribe(this);
-    SegmentEventSource::get().subscribe(this);
+    SegmentEventSource::get()->subscribe(this);
     g_onAddInHook = [this](const std::string& hook) { m_told(hook.c_str()); };
   }
   ~Listener() override {
     g_onAddInHook = nullptr;
     DocumentEventSource::get()->unsubscribe(this);
     AssetEventSource::get()->unsubscribe(this);
-    SegmentEventSource::get().unsubscribe(this);
+    SegmentEventSource::get()->unsubscribe(this);
   }
   void listenTo(const Document* document) {
     for (unsigned i = 0; i < document->allAssets(); ++i) {

@@ -126,9 +126,9 @@ protected:
 class Receiver : SegmentEventSite {
 public:
   Receiver(int event, std::function<void(Segment*)> action) : m_event(event), m_action(std::move(action)) {
-    SegmentEventSource::get().subscribe(this);
+    SegmentEventSource::get()->subscribe(this);
   }
-  ~Receiver() override { SegmentEventSource::get().unsubscribe(this); }
+  ~Receiver() override { SegmentEventSource::get()->unsubscribe(this); }
 
 private:
   void preSegmentLoad(SegmentEvent* event) override { hear(0, event); }
