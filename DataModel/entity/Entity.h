@@ -4,6 +4,7 @@
 #include "DataModel/Visitor/IVisitable.h"
 #include "Platform/Objects/ApiObjects.h"
 #include "Platform/Objects/DataChange.h"
+#include "Platform/Objects/InterfaceOf.h"
 #include "Platform/Objects/Locks.h"
 #include "Platform/Objects/ScalableAllocated.h"
 
@@ -47,6 +48,10 @@ protected:
   void destroy() override;
 
 public:
+  template <class Interface>
+  Interface* query() const {  // null when the entity's class does not have that interface
+    return interfaceOf<Interface>(this);
+  }
   // The part of the object that holds the members of that meta type; null when it has none.
   virtual void* queryMTInterface(const MetaType* metaType);
 

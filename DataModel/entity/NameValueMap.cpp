@@ -1,5 +1,6 @@
 #include "DataModel/entity/NameValueMap.h"
 
+#include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
@@ -30,10 +31,28 @@ bool NameValueMap::store(const std::string& name, MemberMetaType* type, MemberMe
   return true;
 }
 
+bool NameValueMap::addValue(const std::string& name, MemberMetaType* type, void* value) {
+  return store(name, type, nullptr, value, /*replace*/ false);
+}
+
+bool NameValueMap::addValue(const std::string& name, MemberMetaType* vectorType, MemberMetaType* elementType,
+                            void* vector) {
+  return store(name, vectorType, elementType, vector, /*replace*/ false);
+}
+
+void NameValueMap::setValue(const std::string& name, MemberMetaType* type, void* value) {
+  if (!store(name, type, nullptr, value, /*replace*/ true) && value) type->destruct(value);
+}
+
 void* NameValueMap::getValue(const std::string& name, const MemberMetaType* type,
                              const MemberMetaType* elementType) const {
   const ValueHolder* const found = holder(name);
   return found && found->meta() == type && found->elementMeta() == elementType ? found->value() : nullptr;
+}
+
+void* NameValueMap::getValue(const std::string& name, const MemberMetaType* type) const {
+  const ValueHolder* const found = holder(name);
+  return found && found->meta() == type ? found->value() : nullptr;
 }
 
 ValueHolder* NameValueMap::holder(const std::string& name) const {

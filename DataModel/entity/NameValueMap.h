@@ -12,11 +12,16 @@ namespace Qv {
 //   map = n u32 (<= 100000), (name str, metaId str, [collection: elementMetaId str], value){n}
 class NameValueMap : public IVisitable {
 public:
-  // Takes over the value, a heap object, unless the answer is false. Only vectors have an element type.
+  // Take over the value, a heap object, unless the answer is false. Only vectors have an element type.
   bool store(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value, bool replace);
+  bool addValue(const std::string& name, MemberMetaType* type, void* value);
+  bool addValue(const std::string& name, MemberMetaType* vectorType, MemberMetaType* elementType, void* vector);
+  // Takes over the value in any case, and deletes the one that had the name.
+  void setValue(const std::string& name, MemberMetaType* type, void* value);
   // Null also for a value of another type.
   void* getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
-  ValueHolder* holder(const std::string& name) const;  // null: there is none
+  void* getValue(const std::string& name, const MemberMetaType* type) const;  // a vector of any elements, too
+  ValueHolder* holder(const std::string& name) const;                         // null: there is none
   bool deleteValue(const std::string& name);
   void clear();
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }

@@ -62,7 +62,7 @@ bool isObservedByWorkersOf(const Asset* asset, const std::vector<const Asset*>& 
   topManagerOf(asset)->entityObservers(observers);
   return std::equal(observers.begin(), observers.end(), assets.begin(), assets.end(),
                     [](const IEntityObserver* observer, const Asset* home) {
-                      return observer == directWorkerOf(home)->queryInterface(IEntityObserver::interfaceId());
+                      return observer == directWorkerOf(home)->query<IEntityObserver>();
                     });
 }
 

@@ -54,7 +54,7 @@ void TestderivedEntityObserverUnitTest::run() {
   const StrongRef<Student> student =
       Student::make(finder.primarySegment(), L"Student", "ssn", true, 10, true, 5, 1, 1, true, 1, 1, 11, 11.0f, 1.1);
   manager->subscribe(worker.target());
-  manager->subscribe(static_cast<IEntityObserver*>(student->queryInterface(IEntityObserver::interfaceId())));
+  manager->subscribe(student->query<IEntityObserver>());
   QV_ASSERT_AS("!pStudent->theAngryManager()", !student->theAngryManager());
   manager->age(41);
   QV_ASSERT_AS("pWorker->changeEntity() == pManager", worker->changeEntity() == manager);
