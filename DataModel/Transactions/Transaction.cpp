@@ -36,8 +36,8 @@ TransactionPacket* Transaction::findPacket(const std::string& identifier, Asset*
 }
 void Transaction::handleAssetDelete(Asset* asset) { m_pImpl->handleAssetDelete(asset); }
 
-std::span<const Change> Transaction::doneChanges() const { return m_pImpl->doneChanges(); }
-std::span<const Change> Transaction::undoneChanges() const { return m_pImpl->undoneChanges(); }
+Transaction::Changes Transaction::doneChanges() const { return m_pImpl->doneChanges(); }
+Transaction::Changes Transaction::undoneChanges() const { return m_pImpl->undoneChanges(); }
 
 const Change& Transaction::doneChange(unsigned nIndex) const {
   static constexpr Change none;

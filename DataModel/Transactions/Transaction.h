@@ -31,8 +31,12 @@ public:
   void handleAssetDelete(Asset* asset);
 
   // Changes, oldest first; the undone ones begin with the next to redo. Valid until the transaction changes.
-  std::span<const Change> doneChanges() const;
-  std::span<const Change> undoneChanges() const;
+  struct Changes : std::span<const Change> {
+    Changes(std::span<const Change> changes) : span(changes) {}
+    operator std::vector<Change>() const { return {begin(), end()}; }  // to keep
+  };
+  Changes doneChanges() const;
+  Changes undoneChanges() const;
   const Change& doneChange(unsigned index) const;  // an empty change past the end
   const Change& undoneChange(unsigned index) const;
   unsigned totalDoneChanges() const;

@@ -21,6 +21,7 @@ public:
 
   std::wstring dataTraversed() const { return traversed(); }
   std::uint32_t checksum() const;
+  std::wstring indent() const { return std::wstring(m_indentLevel, L' '); }  // before the current line
 
 private:
   VisitorResult onVisit(NestedMember* member, bool returnPass) override;
@@ -29,7 +30,6 @@ private:
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
 
   const std::wstring& traversed() const;
-  std::wstring indent() const { return std::wstring(m_indentLevel, L' '); }
   void addLine(const std::wstring& text) { m_dataTraversed += indent() + text + L"\r\n"; }
   VisitorResult leave();
 

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
 
+#include <algorithm>
 #include <set>
 #include <string>
 #include <utility>
@@ -24,10 +25,16 @@ public:
   void isAutoSaving(bool is) { context().isAutoSaving(is); }  // then a cancel of the backup ends the walk
   void isMultiThreaded(bool is) { m_bMultiThreaded = is; }    // many entities are then looked into side by side
   void calculateResults(bool withLeaked);                     // walks anew at each call
-  // Each entity once, by ascending id; those of other segments come last.
-  const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
+  // Each entity once, by ascending id; those of other segments come last. To ask for many, make a std::set of them.
+  struct Entities : std::vector<StrongRef<Entity>> {
+    using vector::vector, vector::operator=;
+    bool contains(const StrongRef<Entity>& entity) const { return std::find(begin(), end(), entity) != end(); }
+    std::size_t count(const StrongRef<Entity>& entity) const { return contains(entity); }
+    operator std::set<StrongRef<Entity>>() const { return {begin(), end()}; }
+  };
+  const Entities& reachableEntities() const { return m_reachableEntities; }
   std::vector<StrongRef<Entity>> takeReachableEntities() { return std::move(m_reachableEntities); }
-  const std::vector<StrongRef<Entity>>& leakedEntities() const { return m_leakedEntities; }
+  const Entities& leakedEntities() const { return m_leakedEntities; }
   const std::set<ValueMetaType*>& reachableValueTypes() const { return m_reachableValueTypes; }
   // A line for each entity, made when first asked for.
   const std::wstring& reachableEntitiesTraversed();
@@ -62,8 +69,8 @@ private:
   void sendScouts();
   void collect(bool withLeaked);
 
-  std::vector<StrongRef<Entity>> m_reachableEntities;
-  std::vector<StrongRef<Entity>> m_leakedEntities;
+  Entities m_reachableEntities;
+  Entities m_leakedEntities;
   std::set<ValueMetaType*> m_reachableValueTypes;
   std::wstring m_reachableEntitiesTraversed;
   std::wstring m_leakedEntitiesTraversed;

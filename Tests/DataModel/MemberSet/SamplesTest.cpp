@@ -162,8 +162,7 @@ TEST_F(SamplesTest, ReachableAndLeakedEntities) {
     visitor.calculateResults(true);
     EXPECT_TRUE(visitor.visitorStatus().isOk());
     EXPECT_EQ(visitor.reachableEntities().size(), chain.size() + 2);  // the root, and the other segment's
-    ASSERT_EQ(visitor.leakedEntities().size(), 1u);
-    EXPECT_EQ(visitor.leakedEntities()[0], leaked);
+    EXPECT_EQ(std::set<StrongRef<Entity>>(visitor.leakedEntities()), std::set<StrongRef<Entity>>{leaked});
     EXPECT_TRUE(visitor.reachableValueTypes().count(Date::s_metaType()));
     EXPECT_EQ(visitor.leakedEntitiesTraversed(), leaked->toString() + L"\r\n");
   }
