@@ -25,6 +25,11 @@ class Status;
 // It belongs to its asset or cloning stream, and goes when its folder or part goes.
 class Blob : public VelkornObjectsCounter<Blob> {
 public:
+  // The asset is null in a cloning stream. The serializer goes by the folder's name or the part's extension.
+  Blob(Asset*, BlobFolder*);
+  Blob(Asset*, BlobFolder*, const BlobSerializer*);
+  Blob(Asset*, BlobPart*);
+  Blob(Asset*, BlobPart*, const BlobSerializer*);
   Blob(const Blob&) = delete;
   Blob& operator=(const Blob&) = delete;
   virtual ~Blob();
@@ -55,11 +60,6 @@ public:
   void destroy() { delete this; }
 
 protected:
-  // The asset is null in a cloning stream. The serializer goes by the folder's name or the part's extension.
-  Blob(Asset*, BlobFolder*);
-  Blob(Asset*, BlobFolder*, const BlobSerializer*);
-  Blob(Asset*, BlobPart*);
-  Blob(Asset*, BlobPart*, const BlobSerializer*);
   virtual void saveWithoutSerializer(Status&) {}
 
 private:

@@ -115,6 +115,12 @@ void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, boo
   for (const Status& one : statuses) status += one;
 }
 
+void AssetDataLoader::finishLoad() {
+  Status status;
+  finishLoad(status);
+  if (status.isError()) throw Exception(status.toString());
+}
+
 void AssetDataLoader::finishLoad(Status& status) {
   for (Asset* const asset : m_assets) {
     const Utility::ValidateDereferenceDuringAssetLoad guard(/*enable*/ true, asset);

@@ -22,6 +22,7 @@ public:
   void load(Status&);
   // Runs the delayed migrators of the assets that are loaded, and drops what no document migrator needs.
   void finishLoad(Status&);
+  void finishLoad();  // the same, for callers without a status: throws an Exception after a failure
 
 private:
   std::vector<Segment*> segments() const;
