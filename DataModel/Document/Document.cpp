@@ -66,7 +66,7 @@ const char* Document::factoryId() const {
   return id ? id : vtok::core::Document::classType();
 }
 
-const std::wstring& Document::defaultDescription() {
+Document::DefaultDescription::operator const std::wstring&() const {
   static const std::wstring description =
       StringTable::getLocalizedString("QvDataModel", "DocumentInitialLabel", "Item created");
   return description;
@@ -174,7 +174,7 @@ Asset* Document::findAsset(const std::string& type) const {
   return findIn(m_pImpl->assets(),
                 [&](const Asset* asset) { return equalIgnoreCase(asset->assetTypeIdentifier(), type); });
 }
-Asset* Document::findAsset(AssetType* type) const {
+Asset* Document::findAsset(const AssetType* type) const {
   return findIn(m_pImpl->assets(), [&](const Asset* asset) { return asset->assetType() == type; });
 }
 std::vector<Asset*> Document::findAssets(const std::string& type, const std::string& subType) const {

@@ -34,7 +34,13 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static int getObjectCount();
-  static const std::wstring& defaultDescription();
+  // What description() answers for a document without a file: a constant text that is looked up at its first use.
+  static constexpr struct DefaultDescription {
+    operator const std::wstring&() const;
+    friend bool operator==(const std::wstring& text, const DefaultDescription& description) {
+      return text == static_cast<const std::wstring&>(description);
+    }
+  } defaultDescription{};
   static unsigned latestPersistedVersion();  // of the manifests that are written
   DocumentImpl* impl() const { return m_pImpl; }
 
@@ -136,7 +142,7 @@ public:
   Asset* bestAsset(const std::wstring& startOfName) const;
   // The searches by type look at the visible assets only.
   Asset* findAsset(const std::string& typeIdentifier) const;
-  Asset* findAsset(AssetType*) const;
+  Asset* findAsset(const AssetType*) const;
   // Those that take a pointer serve literals and plain pointers, which would otherwise count as a bool.
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const std::string& subTypeIdentifier) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const char* subTypeIdentifier) const;

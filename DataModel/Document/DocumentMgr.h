@@ -178,6 +178,11 @@ public:
   bool updateAttributeForLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName,
                                         const std::vector<std::pair<std::string, std::wstring>>& attributes,
                                         bool remove);
+  bool updateAttributeForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName,
+                                        const std::vector<std::pair<std::string, std::wstring>>& attributes,
+                                        bool remove) {  // the same by another name
+    return updateAttributeForLinkInfoOnDisk(path, linkName, attributes, remove);
+  }
   bool updateUriForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName,
                                   const std::wstring& versionUrn);
   // In those of three files that exist. When a document is open from the second, its cloud links are set in memory, and

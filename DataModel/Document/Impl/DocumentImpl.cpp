@@ -54,7 +54,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
       m_pOwnership(std::make_shared<Ownership>(document)) {
   if (path.empty()) {
     m_documentName = StringTable::getLocalizedString("QvDataModel", "lclzDefaultDocumentName", "Untitled");
-    m_description = Document::defaultDescription();
+    m_description = Document::defaultDescription;
   } else {
     const boost::filesystem::path file(path);
     m_documentName = file.filename().generic_wstring();

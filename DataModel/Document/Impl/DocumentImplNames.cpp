@@ -139,7 +139,7 @@ void DocumentImpl::clearPath() {
   LinkUpdater::pathChanged(m_pDocument);
   m_bOnDisk = false;
   m_eChangeType = EChangeType::eDirty;
-  m_description = Document::defaultDescription();
+  m_description = Document::defaultDescription;
   if (m_pZipPackage) m_pZipPackage->setFilePath(nullptr);
   markNeedsAutoSave();
 }
