@@ -32,7 +32,6 @@ public:
     return Utility::openAtTimeEnabled() && !DocumentMgr::get()->documentTimestamp(m_pDocument).empty();
   }
   ROType roType() const override { return ROType::eHistoricalTime; }
-  void refresh() override {}
 
 private:
   Document* const m_pDocument;

@@ -15,7 +15,9 @@ public:
   virtual ~IROInspector();
   virtual bool isReadOnly() const = 0;
   virtual ROType roType() const = 0;
-  virtual void refresh() = 0;  // looks again at what it caches
+  // Looks again at what it caches. The document calls the first; override either, or neither when nothing is cached.
+  virtual void refresh() { update(); }
+  virtual void update() {}
 };
 
 // The application derives a factory for reasons of its own. Each new document is offered to the registered factories,

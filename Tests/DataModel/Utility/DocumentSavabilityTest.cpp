@@ -15,7 +15,6 @@ namespace {
 struct ReadOnlyInTheCloud : IROInspector {
   bool isReadOnly() const override { return true; }
   ROType roType() const override { return ROType::eFolderPermission; }
-  void refresh() override {}
 };
 
 // What the application knows of the designs of a test. The store is installed once and stays.
