@@ -182,11 +182,9 @@ void XSegEntityRef::reset(Segment* targetSegment, uint64 entityId) {
 
 bool XSegEntityRef::operator==(const XSegEntityRef& rhs) const {
   QV_CHECK(isTargetLoaded() == rhs.isTargetLoaded());
-  if (isTargetLoaded())
-    return const_cast<XSegEntityRef*>(this)->resolve() == const_cast<XSegEntityRef&>(rhs).resolve();
-  if (m_pLinkInfo && rhs.m_pLinkInfo
-          ? m_pLinkInfo != rhs.m_pLinkInfo
-          : m_targetDocUuid != rhs.m_targetDocUuid || m_targetDocUrn != rhs.m_targetDocUrn)
+  if (isTargetLoaded()) return const_cast<XSegEntityRef*>(this)->resolve() == const_cast<XSegEntityRef&>(rhs).resolve();
+  if (m_pLinkInfo && rhs.m_pLinkInfo ? m_pLinkInfo != rhs.m_pLinkInfo
+                                     : m_targetDocUuid != rhs.m_targetDocUuid || m_targetDocUrn != rhs.m_targetDocUrn)
     return false;
   return m_targetEntityId == rhs.m_targetEntityId && m_targetSegmentId == rhs.m_targetSegmentId &&
          targetAssetGuid() == rhs.targetAssetGuid() && m_metaTypeId == rhs.m_metaTypeId;

@@ -186,7 +186,7 @@ public:
   // and somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by
   // its path, and no save writes it.
   bool isShown() const;  // the application has opened the document, or one that shows it
-  void enterWindow();       // an open has found it
+  void enterWindow();    // an open has found it
   void leaveWindow() { m_bInWindow = false; }
   bool leaveToHistory();    // for the application's close; false: somebody else than an undo needs it, or nobody
   bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files

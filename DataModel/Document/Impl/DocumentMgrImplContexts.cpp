@@ -180,8 +180,7 @@ Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Docu
     return context ? context : one;
   };
   const auto mayShowItAgain = [&](const Document* other) {  // after an undo
-    return contextOf(other) != contextOf(parent) &&
-           std::ranges::count(other->impl()->heldDocuments(), candidate) != 0;
+    return contextOf(other) != contextOf(parent) && std::ranges::count(other->impl()->heldDocuments(), candidate) != 0;
   };
   if (std::ranges::any_of(documents(), mayShowItAgain)) return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
@@ -358,7 +357,7 @@ std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& o
 // Of the folder that the document was edited in; 0 when it was made there.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
-  const bool isNumber = name.find_first_not_of(L"0123456789") == name.npos;  // else an application has made the folder
+  const bool isNumber = name.find_first_not_of(L"0123456789") == name.npos;   // else an application has made the folder
   return name.empty() || name.size() > 6 || !isNumber ? 0 : std::stoi(name);  // no context has a longer one
 }
 }

@@ -1,5 +1,6 @@
 #pragma once
-// Walks over what lies below a document or an asset. Each is entered once, however many ways lead to it, also in a cycle of links.
+// Walks over what lies below a document or an asset. Each is entered once, however many ways lead to it, also in a
+// cycle of links.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <set>
