@@ -70,9 +70,11 @@ std::wstring textOf(const Failure& failure, const std::wstring& name) {
                     name);
 }
 
-void report(const Failure& failure, const std::wstring& name, Status& status) {
+void report(const Failure& failure, const std::wstring& name, Status& status, const Status& cause = {}) {
   const std::wstring text = textOf(failure, name);
-  status.addError(text);
+  StatusCode error = StatusCode::makeError(text);
+  for (const StatusCode& code : cause.topLevelStatusCodes()) error.add(code);
+  status.add(error);
   Codes::get()->setErrorCode(failure.errorCode);
   if (failure.analyticsCode) Utility::trackErrorCodes(L"DocumentOpen", L"ErrorCode", L"", failure.analyticsCode);
   AppLogMgr::appLogEx(AppLogMgr::eFailure, text, scope);
@@ -138,8 +140,7 @@ Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& re
   std::unique_ptr<ZipPackage> package = ZipPackage::open(absolutePath, failure);
   if (Status reason; !package && !ZipPackage::IsZipPackage(path, &reason)) {
     const bool isTrueCopy = originalPath != path && haveSameBytes(path, originalPath);  // the user knows the original
-    report(noPackage, isTrueCopy ? originalPath : path, opening);
-    opening += reason;
+    report(noPackage, isTrueCopy ? originalPath : path, opening, reason);
     AppLogMgr::appLogEx(AppLogMgr::eFailure, reason.toString(), scope);
     const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
     fireOpenFailed(metaData->parentFolderUrn(path), metaData->lineageUri(path), metaData->versionUri(path),
