@@ -350,7 +350,8 @@ Segment* XSegEntityRef::targetSegment(bool find) const {
     asset = reference->target();  // The link may have been led to another file since.
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!segment || isAwaitedIn(*segment)) return nullptr;
-  const bool isKeptOpen = !reference || reference->target();
+  // Until the source's own reference is there and keeps the target open, the link may still be led elsewhere.
+  const bool isKeptOpen = reference ? reference->target() != nullptr : !m_pLinkInfo;
   if (isKeptOpen && !AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;
 }

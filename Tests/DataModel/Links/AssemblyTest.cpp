@@ -1551,6 +1551,37 @@ TEST_P(AssemblyTest, aLinkThatWasLedElsewhereLeavesItsOpenPartUntilTheNextOpen) 
   }
 }
 
+TEST_P(AssemblyTest, aComponentThatAnUndoHasBroughtBackFollowsItsLinkAsLongAsItWaits) {
+  make("bolt");
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  make("other", {"bolt"});
+  make("top");
+  Status status;
+  Document* top = open("top");
+  Segment* design = root(top)->segment();
+  design->addRoot(Component::make(design, root(DocumentMgr::get()->openForReference(path("bolt"), status, nullptr)),
+                                  ELinkType::eDerived),
+                  "component");
+  save(top);
+  top->close();
+  top = open("top");
+  design = root(top)->segment();
+  Document* const other = DocumentMgr::get()->open(path("other"), status);  // its part isn't loaded yet
+  top->transactionMgr()->start(L"Delete");
+  design->removeRoot("component");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  const StrongRef<Component> component = design->rootEntity("component");
+  const std::shared_ptr<LinkInfo> link = component->reference()->link();
+  EXPECT_TRUE(LinkMgr::get(top)->updateLink(link->name(), path("screw"), link->linkType(), link->pathType()));
+  root(other, "bolt")->child().isNull();
+  root(partOf(other));
+  EXPECT_TRUE(component->part().isNull());
+  StrongRef<Entity> part = component->part();
+  part.loadTarget(status);
+  EXPECT_EQ(LinkUtility::originalPathOf(part->segment()->document()), path("screw"));
+}
+
 TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
