@@ -49,6 +49,9 @@ void append(std::vector<Asset*>& assets, const std::vector<Asset*>& more) {
 
 QV_IMPLEMENT_INTERFACE(Document, "Qv::Document")
 
+const std::wstring Document::defaultDescription =
+    StringTable::getLocalizedString("QvDataModel", "DocumentInitialLabel", "Item created");
+
 std::atomic<std::int32_t> Document::s_nObjectCount = 0;
 int Document::getObjectCount() { return s_nObjectCount; }
 
@@ -64,12 +67,6 @@ Document::~Document() {
 const char* Document::factoryId() const {
   const char* const id = documentType() ? documentType()->interfaceId() : nullptr;
   return id ? id : vtok::core::Document::classType();
-}
-
-Document::DefaultDescription::operator const std::wstring&() const {
-  static const std::wstring description =
-      StringTable::getLocalizedString("QvDataModel", "DocumentInitialLabel", "Item created");
-  return description;
 }
 
 unsigned Document::latestPersistedVersion() { return 20; }

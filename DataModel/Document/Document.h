@@ -34,13 +34,8 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static int getObjectCount();
-  // What description() answers for a document without a file: a constant text that is looked up at its first use.
-  static constexpr struct DefaultDescription {
-    operator const std::wstring&() const;
-    friend bool operator==(const std::wstring& text, const DefaultDescription& description) {
-      return text == static_cast<const std::wstring&>(description);
-    }
-  } defaultDescription{};
+  // What description() answers for a document without a file. No translation that is added after the load reaches it.
+  static const std::wstring defaultDescription;
   static unsigned latestPersistedVersion();  // of the manifests that are written
   DocumentImpl* impl() const { return m_pImpl; }
 
