@@ -2,7 +2,6 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Blob/Blob.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Cloning/CloneLoadVisitor.h"
@@ -30,14 +29,6 @@ EntityMetaType* metaTypeOfClone(EntityMetaType* written, const Segment* target) 
   if (upgraded == written) return written;
   return QV_CHECK(upgraded, "pNewEntityMetaType") && QV_CHECK(MetaType::isBaseOrSame(written, upgraded)) ? upgraded
                                                                                                          : written;
-}
-
-// Marks the entity alone: a save would pass over a marked asset.
-void markUpgraded(Entity& clone) {
-  AssetImpl* const asset = clone.asset()->impl();
-  const bool isAddInMissing = asset->isAddInMissing();
-  clone.addinMissing(true);
-  asset->isAddInMissing(isAddInMissing);
 }
 
 // The reader asks for the hooks of clones by ascending id, so only what hooks have added can be there twice.
@@ -93,8 +84,9 @@ void CloningStream::makeClones(Segment* target) {
     EntityMetaType* const metaType = metaTypeOfClone(record.metaType, target);
     if (metaType->isAbstract()) continue;
     StrongRef<Entity> clone = metaType->create(target, CloneManager::incrementHighestTargetEntityId(target));
-    if (clone && metaType != record.metaType) markUpgraded(*clone);
-    if (QV_CHECK(clone, "!rEntity.isNull()")) m_clones.push_back({&record, std::move(clone)});
+    if (!QV_CHECK(clone, "!rEntity.isNull()")) continue;
+    clone->m_bAddinMissing = metaType != record.metaType;  // not its asset, too, which a save would pass over then
+    m_clones.push_back({&record, std::move(clone)});
   }
   if (!m_pCloningContext->isKeepAsRootEntity()) return;
   for (const auto& [id, name] : m_rootNames) {

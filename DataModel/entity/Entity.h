@@ -155,7 +155,8 @@ public:
   // The class that clones of the entity get: a concrete base class, or null for its own. Any other raises an alert.
   const EntityMetaType* cloneAsMetaType() const;
   void cloneAsMetaType(const EntityMetaType* metaType);
-  // Whether its stored class is unknown here, so that it was loaded as one of the base classes.
+  // Whether it has another class than it was stored or copied with: a base class when that is unknown here, or the one
+  // that the asset pasted into puts in its place.
   bool addinMissing() const { return m_bAddinMissing; }
   void addinMissing(bool missing);
   bool isMigrating() const { return m_bMigrating; }
@@ -191,6 +192,7 @@ protected:
   EMigrationStatus postMigrate(std::uint32_t version);
 
 private:
+  friend class CloningStream;
   friend class DataModelTransactor;
   friend class EntityBulletin;
   friend class EntityChange;
