@@ -3,7 +3,6 @@
 // before those that reference them, and those that it can't write.
 #include "DataModel/Utility/DocumentSavability.h"
 
-#include <concepts>
 #include <map>
 #include <memory>
 #include <utility>
@@ -37,9 +36,6 @@ private:
 class DocumentSaveVisitor : public IDocumentSaveVisitor {  // for a save
 public:
   DocumentSaveVisitor(const Document* root, const std::vector<const Document*>& toTreatAsDirty, bool directOnly);
-  template <std::same_as<std::vector<Document*>> Documents>  // A plain overload would make {} ambiguous.
-  DocumentSaveVisitor(const Document* root, const Documents& toTreatAsDirty, bool directOnly)
-      : DocumentSaveVisitor(root, {toTreatAsDirty.begin(), toTreatAsDirty.end()}, directOnly) {}
 };
 
 class DocumentSaveAsLatestVisitor : public IDocumentSaveVisitor {  // for making the root its design's latest version
