@@ -13,10 +13,10 @@ namespace Qv {
 namespace {
 class FileSystemROInspector : public IROInspector {
 public:
-  explicit FileSystemROInspector(Document* document) : m_pDocument(document) { refresh(); }
+  explicit FileSystemROInspector(Document* document) : m_pDocument(document) { update(); }
   bool isReadOnly() const override { return m_bReadOnlyOnDisk && m_pDocument->isOnDisk(); }
   ROType roType() const override { return ROType::eFileSystem; }
-  void refresh() override {
+  void update() override {
     m_bReadOnlyOnDisk = !m_pDocument->path().empty() && OS::platformIsReadOnly(m_pDocument->absolutePath());
   }
 

@@ -15,7 +15,7 @@ public:
   virtual ~IROInspector();
   virtual bool isReadOnly() const = 0;
   virtual ROType roType() const = 0;
-  // Looks again at what it caches. The document calls the first; override either, or neither when nothing is cached.
+  // Looks again at what it caches. Call refresh(), and override either, or neither when it caches nothing.
   virtual void refresh() { update(); }
   virtual void update() {}
 };
