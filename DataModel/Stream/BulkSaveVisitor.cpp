@@ -51,7 +51,7 @@ bool BulkSaveVisitor::isMultiThreaded() const {
          !visitorContext().isAutoSaving() && document && !document->needsManualAutoSave();
 }
 
-// Named values can refer to entities of other segments. Those come last, and their own segments write them.
+// Named values can refer to entities of other segments, which write them.
 void BulkSaveVisitor::collectEntities() {
   std::set<ValueMetaType*> valueTypes;
   {
@@ -61,10 +61,9 @@ void BulkSaveVisitor::collectEntities() {
     walk.calculateResults(/*withLeaked*/ false);
     for (const StatusCode& code : walk.visitorStatus().topLevelStatusCodes()) addStatus(code);
     if (visitorStatus().isError()) return;
-    m_entities = walk.takeReachableEntities();
+    m_entities = walk.takeOwnEntities();
     valueTypes = walk.reachableValueTypes();
   }
-  while (!m_entities.empty() && m_entities.back()->segment() != segment()) m_entities.pop_back();
   segment()->impl()->buildMetaTypeRecords(m_entities, valueTypes);
   segment()->impl()->clearEntityPositions(m_entities.size());
 }

@@ -66,11 +66,15 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   findsStrongRefs();
   walk();
   if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
-  // So far the list holds only the entities that have no bit.
-  std::ranges::sort(m_reachableEntities, {}, [this](const StrongRef<Entity>& entity) {
-    return std::pair(!isOwn(entity.target()), entity->id());
-  });
+  const bool allHaveBits = m_reachableEntities.empty();  // so far the list holds only the others
   if (segment()) collect(withLeaked);
+  if (!allHaveBits) std::sort(m_reachableEntities.begin(), m_reachableEntities.end());
+}
+
+std::vector<StrongRef<Entity>> ReachableEntitiesVisitor::takeOwnEntities() {
+  if (!m_reached.withoutBit.empty())
+    std::erase_if(m_reachableEntities, [this](const StrongRef<Entity>& entity) { return !isOwn(entity.target()); });
+  return std::move(m_reachableEntities);
 }
 
 void ReachableEntitiesVisitor::walk() {

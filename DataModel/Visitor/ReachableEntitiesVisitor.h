@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 namespace Qv {
@@ -25,15 +24,15 @@ public:
   void isAutoSaving(bool is) { context().isAutoSaving(is); }  // then a cancel of the backup ends the walk
   void isMultiThreaded(bool is) { m_bMultiThreaded = is; }    // many entities are then looked into side by side
   void calculateResults(bool withLeaked);                     // walks anew at each call
-  // Each entity once, by ascending id; those of other segments come last. To ask for many, make a std::set of them.
+  // Each entity once, in the order of references, so that one is found as fast as in a set.
   struct Entities : std::vector<StrongRef<Entity>> {
     using vector::vector, vector::operator=;
-    bool contains(const StrongRef<Entity>& entity) const { return std::find(begin(), end(), entity) != end(); }
+    bool contains(const StrongRef<Entity>& entity) const { return std::binary_search(begin(), end(), entity); }
     std::size_t count(const StrongRef<Entity>& entity) const { return contains(entity); }
     operator std::set<StrongRef<Entity>>() const { return {begin(), end()}; }
   };
   const Entities& reachableEntities() const { return m_reachableEntities; }
-  std::vector<StrongRef<Entity>> takeReachableEntities() { return std::move(m_reachableEntities); }
+  std::vector<StrongRef<Entity>> takeOwnEntities();  // the reachable ones of the segment, by ascending id
   const Entities& leakedEntities() const { return m_leakedEntities; }
   const std::set<ValueMetaType*>& reachableValueTypes() const { return m_reachableValueTypes; }
   // A line for each entity, made when first asked for.

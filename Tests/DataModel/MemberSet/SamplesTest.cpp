@@ -154,19 +154,30 @@ TEST_F(SamplesTest, ReachableAndLeakedEntities) {
   for (int i = 0; i < 30000; ++i) chain.push_back(last = makeManager(last));
   const StrongRef<EmployeeNode> leaked = EmployeeNode::make(segment, root);
   Segment* const otherSegment = Segment::makeTransientStandalone("other");
-  root->addValue("other", new StrongRef<Entity>(MockEntity::make(otherSegment)));
+  StrongRef<Entity> other = MockEntity::make(otherSegment);
+  root->addValue("other", new StrongRef<Entity>(other));
+  other->addValue("root", new StrongRef<Entity>(root));
   segment->addRoot(root, "root");
 
   {
     ReachableEntitiesVisitor visitor(segment);
     visitor.calculateResults(true);
     EXPECT_TRUE(visitor.visitorStatus().isOk());
-    EXPECT_EQ(visitor.reachableEntities().size(), chain.size() + 2);  // the root, and the other segment's
+    const ReachableEntitiesVisitor::Entities& reachable = visitor.reachableEntities();
+    EXPECT_EQ(reachable.size(), chain.size() + 2);  // the root, and the other segment's
+    EXPECT_TRUE(std::ranges::all_of(chain, [&](const auto& manager) { return reachable.contains(manager); }));
+    EXPECT_TRUE(reachable.contains(other) && !reachable.contains(leaked));
     EXPECT_EQ(std::set<StrongRef<Entity>>(visitor.leakedEntities()), std::set<StrongRef<Entity>>{leaked});
     EXPECT_TRUE(visitor.reachableValueTypes().count(Date::s_metaType()));
     EXPECT_EQ(visitor.leakedEntitiesTraversed(), leaked->toString() + L"\r\n");
+
+    ReachableEntitiesVisitor fromOther(otherSegment, {other});
+    fromOther.calculateResults(false);
+    EXPECT_TRUE(fromOther.reachableEntities().contains(other) && fromOther.reachableEntities().contains(root));
   }
   root->deleteValue("other");
+  other->deleteValue("root");
+  other.reset();
   for (const auto& manager : chain) manager->removeManages(0);
   root->removeManages(0);
   segment->removeRoot("root");
