@@ -41,7 +41,7 @@ bool NameValueMap::addValue(const std::string& name, MemberMetaType* vectorType,
 }
 
 void NameValueMap::setValue(const std::string& name, MemberMetaType* type, void* value) {
-  if (!store(name, type, nullptr, value, /*replace*/ true) && value) type->destruct(value);
+  if (!store(name, type, nullptr, value, /*replace*/ true) && type && value) type->destruct(value);
 }
 
 void* NameValueMap::getValue(const std::string& name, const MemberMetaType* type,

@@ -98,6 +98,7 @@ ValueHolder::ValueHolder(const std::string& name, MemberMetaType* collection, Me
 }
 
 bool ValueHolder::canHold(const MemberMetaType* type, const MemberMetaType* elementType) {
+  if (!type) return false;
   return type->isCollection() ? findVectorParts(type, elementType) != nullptr : !type->isPair();
 }
 

@@ -1,5 +1,6 @@
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/entity/NameValueMap.h"
+#include "Tests/Alerts.h"
 
 #include <gtest/gtest.h>
 
@@ -21,5 +22,9 @@ TEST(NameValueMapTest, aValueIsTakenOverUnlessItIsRefused) {
   auto* const sizes = new std::vector<int>{1, 2};
   EXPECT_TRUE(map.addValue("sizes", vector, whole, sizes));
   EXPECT_EQ(map.getValue("sizes", vector), sizes);
+
+  Alerts alerts;
+  EXPECT_FALSE(map.addValue("unknown", MemberMetaType::find(UniqueString::find("no type", true)), &refused));
+  EXPECT_EQ(alerts.take().size(), 1u);
 }
 }
