@@ -499,4 +499,17 @@ TEST_F(DocumentTransactorTest, RecordsAgainAfterTransactingWasStopped) {
   EXPECT_EQ(alerts.take().size(), 1u);
   EXPECT_TRUE(document->transactionMgr()->findTransactor(DMDocumentTransactor::staticIdentifier(), nullptr));
 }
+
+TEST_F(DocumentTransactorTest, ACallerCanMakeASecondManager) {
+  TransactionMgr* const second = TransactionMgr::make(document);
+  second->startTransacting();
+  Cells cells(second, /*asEntities*/ false);
+  second->start(L"Edit", L"", Change::eIdentified, L"", L"");
+  cells.set(1, 1);
+  second->commit();
+  EXPECT_TRUE(second->canUndo() && !mgr->canUndo());
+  second->undo();
+  EXPECT_TRUE(cells.state().empty());
+  second->destroy();
+}
 }
