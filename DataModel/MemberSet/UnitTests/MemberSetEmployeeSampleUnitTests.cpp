@@ -96,7 +96,7 @@ void TestmemberSimplePersonUnitTestBinary::run() {
   if (!QV_ASSERT(loaded)) return;
 // clang-format off
 #define QV_ACCESSORS(X)                                                                                                \
-  X(name) X(ssn) X(male) X(age) X(parentsAges) X(parentsIDs) X(dob) X(raises) X(parents) X(memo) X(children)         \
+  X(name) X(ssn) X(male) X(age) X(parentsAges) X(parentsIDs) X(dob) X(raises) X(parents) X(memo) X(children)           \
   X(childrenAges) X(friends) X(friendsTels) X(tels) X(childrenTels) X(books) X(bookPages) X(unorderedTels)             \
   X(unorderedChildrenTels) X(unorderedBooks) X(unorderedBookPages)
 // clang-format on
