@@ -165,7 +165,7 @@ private:
   Flag m_bInHooks;
   Flag m_bTrimming;
   Flag m_bForgetting;
-  std::shared_ptr<Ownership> m_pOwnership;  // the document's, which hands it over, if there is one
+  std::shared_ptr<Ownership> m_pOwnership;  // a document hands its own over to the manager that it makes
   struct Answer {
     const Transaction* step = nullptr;
     std::uint64_t stamp = 0;
