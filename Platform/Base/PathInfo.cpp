@@ -151,11 +151,10 @@ path PathInfo::optionsDirectoryOld(bool) {
 }
 path PathInfo::temporaryDirectory(bool) {
   const std::lock_guard lock(folders().mutex);
-  if (const path tmp = folders().root / "tmp"; !folders().root.empty()) {
-    Folders::makeFolder(tmp);  // Each time: it goes with the last file that is deleted in it.
-    return tmp;
-  }
-  return privateTemporary(folders().privateTemporary);
+  if (folders().root.empty()) return privateTemporary(folders().privateTemporary);
+  const path folder = folders().root / "tmp";
+  Folders::makeFolder(folder);  // Each time: whoever deletes the last file there may take it along.
+  return folder;
 }
 
 bool PathInfo::getRelativePathTo(const path& from, const path& to, path& result) {

@@ -91,6 +91,8 @@ TEST_F(TestFolder, foldersFollowTheUser) {
   PathInfo::userFolderId(L"../U2");
   EXPECT_EQ(PathInfo::userDataDirectory(), folder / "velkorn/orvida/.._U2");
   EXPECT_EQ(PathInfo::temporaryDirectory(), folder / "tmp");
+  fs::remove(folder / "tmp");
+  EXPECT_TRUE(fs::exists(PathInfo::temporaryDirectory()));
   PathInfo::root(fs::relative(folder));
   EXPECT_TRUE(PathInfo::temporaryDirectory().is_absolute());
   PathInfo::root({});
