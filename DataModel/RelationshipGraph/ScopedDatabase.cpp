@@ -65,7 +65,7 @@ ScopedDatabase::ScopedTransaction::~ScopedTransaction() {
 
 bool ScopedDatabase::ScopedTransaction::commit() {
   const bool isCommitted = m_database.execute("COMMIT");
-  m_bActive = false;  // also after a failure, which the end of the connection takes back
+  m_bActive = false;
   return isCommitted;
 }
 }
