@@ -43,9 +43,10 @@ std::wstring urnWithoutVersion(const std::wstring& urn) {
   return version == std::wstring::npos ? std::wstring() : urn.substr(0, version);
 }
 
-// The folder of the file, or for a copy the folder that holds its "_XRef_". A cache names folders in its own way.
-boost::filesystem::path rootOfCopies(const std::wstring& path) {
-  boost::filesystem::path root = boost::filesystem::path(path).parent_path();
+// The folder of the file, or for one in "_XRef_" the folder that holds that. The names alone count: a cache has folders
+// of its own there, which LinkUtility::folderOfOriginal may not take for those of copies.
+boost::filesystem::path rootOfCloudPaths(const std::wstring& file) {
+  boost::filesystem::path root = boost::filesystem::path(file).parent_path();
   const auto lastName = [&] { return foldedCase(root.filename().wstring()); };
   if (foldedCase(root.wstring()).find(L"_xref_") == std::wstring::npos) return root;
   if (lastName() != L"_xref_") root = root.parent_path();
@@ -56,7 +57,7 @@ boost::filesystem::path rootOfCopies(const std::wstring& path) {
 // Paths outside the document's own tree are those of another machine's cache: only their file names are kept.
 void dropForeignCloudPaths(LinkInfo& link) {
   if (link.versionUrn().empty()) return;
-  const boost::filesystem::path root = rootOfCopies(link.fromPath());
+  const boost::filesystem::path root = rootOfCloudPaths(link.fromPath());
   const std::wstring target = link.toPath();
   const boost::filesystem::path folder =
       boost::filesystem::path(target.starts_with(L'/') ? LinkUtility::realPath(target) : target).parent_path();

@@ -102,6 +102,24 @@ TEST_F(LinkMgrTest, storedPathsAreReadAsTheirTypeSays) {
   GeneralSearchPathOptionGroup::searchPaths({});
 }
 
+TEST_F(LinkMgrTest, aCloudLinkKeepsPathsOfItsOwnCache) {
+  const auto cloud = links->createLink(L"part", L"urn:fs.file:vf.Bolt?version=5", L"", ELinkType::eAuxiliary,
+                                       /*addUse*/ true, /*persistent*/ true);
+  const struct {
+    std::wstring from, to, kept;
+  } cases[] = {{L"/cache/top.design", L"/cache/parts/bolt.design", L"/cache/parts/bolt.design"},
+               {L"/cache/top.design", L"/other/bolt.design", L"bolt.design"},
+               {path("_XRef_/Context/top"), path("bolt"), path("bolt")},
+               {L"/cache/_XRef_/a/b/top.design", L"/cache/_XRef_/a/bolt.design", L"/cache/_XRef_/a/bolt.design"}};
+  for (const auto& [from, to, kept] : cases) {
+    Status status;
+    cloud->fromPath(from);
+    cloud->designFilePath(to);
+    links->resolveLinks(status);
+    EXPECT_EQ(cloud->toPath(), kept) << from;
+  }
+}
+
 TEST_F(LinkMgrTest, repairModeFindsLinksByOtherNames) {
   struct Renames : LinkMgrEventSite {
     void linkNameChanged(LinkMgrEvent* event) override { names += event->newLinkName(); }
