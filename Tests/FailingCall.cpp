@@ -26,6 +26,7 @@ constinit std::atomic<int> callsLeft = 0;
 constinit std::atomic<bool> isDeadly = false;
 constinit std::atomic<const std::function<void()>*> callOfOthers = nullptr;
 constinit std::atomic<bool> renamesArePlain = false;
+constinit std::atomic<const char*> undeletable = nullptr;
 constinit std::atomic<int> errorOfReads = 0;
 constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
@@ -49,6 +50,11 @@ struct stat outdatedInfo;
 bool isStale(const char* path) {
   const char* const stale = staleName;
   return stale && std::strcmp(path, stale) == 0;
+}
+
+bool isUndeletable(const char* path) {
+  const char* const file = undeletable;
+  return file && std::strcmp(path, file) == 0;
 }
 
 template <class... Arguments>
@@ -208,6 +214,9 @@ OutdatedDrive::~OutdatedDrive() {
   isNameOutdated = isInfoOutdated = false;
 }
 
+UndeletableFile::UndeletableFile(std::string file) : m_file(std::move(file)) { undeletable = m_file.c_str(); }
+UndeletableFile::~UndeletableFile() { undeletable = nullptr; }
+
 FailingReads::FailingReads(int error, const std::string& file) {
   struct stat info {};
   if (!file.empty()) ::lstat(file.c_str(), &info);
@@ -314,9 +323,13 @@ int flock(int file, int operation) noexcept {
   return isOtherMachines ? 0 : static_cast<int>(::syscall(SYS_flock, file, operation));
 }
 int unlink(const char* path) noexcept {
+  if (isUndeletable(path)) return refuse(EPERM);
   if (isShare) NamesOfDeleted::get().add(path);
   if (isStale(path)) isStaleNameDoubted = true;
   return sureCall(SYS_unlink, path);
+}
+int unlinkat(int folder, const char* path, int flags) noexcept {
+  return isUndeletable(path) ? refuse(EPERM) : static_cast<int>(::syscall(SYS_unlinkat, folder, path, flags));
 }
 int link(const char* from, const char* to) noexcept {
   return renamesArePlain ? refuse(EPERM) : sureCall(SYS_link, from, to);

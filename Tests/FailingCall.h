@@ -74,3 +74,15 @@ public:
   FailingReads(const FailingReads&) = delete;
   FailingReads& operator=(const FailingReads&) = delete;
 };
+
+// Meanwhile nobody can delete the file, as when it is locked.
+class UndeletableFile {
+public:
+  explicit UndeletableFile(std::string file);
+  ~UndeletableFile();
+  UndeletableFile(const UndeletableFile&) = delete;
+  UndeletableFile& operator=(const UndeletableFile&) = delete;
+
+private:
+  const std::string m_file;
+};

@@ -110,26 +110,41 @@ TEST_F(OfflineFileCacheTest, RemovesNothingOutsideTheCache) {
 
 TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
   Cache cache;
-  const std::filesystem::path folder = PathInfo::cloudCacheDirectory().string();
+  const std::filesystem::path folder = PathInfo::cloudCacheDirectory().string(), file = folder / "a.ovx";
   std::filesystem::create_directories(folder / "a.Blobs");
-  for (const char* const name : {"a.ovx", "a.ovx._xx", "a.png", "a.Blobs/asset-blob", "b.ovx"})
+  for (const char* const name :
+       {"a.ovx._xx", "a.png", "a.Blobs/asset-blob", "a.Blobs/asset-own", "a.Blobs/asset-needed", "b.ovx"})
     std::ofstream(folder / name) << name;
-  const ExternalRecord needed((folder / "a.ovx").wstring(), L"asset", L"needed", L"");
-  const std::filesystem::path ofOther = folder / "a (other version 1).ovx",
-                              neededFile = folder / "a.Blobs/asset-needed";
-  std::ofstream(neededFile) << "needed";
-  Status status;
-  const auto package = ZipPackage::create(ofOther.wstring(), status);
-  needed.write(*package->getRoot(), L"needed" + BlobPart::externalSuffix());
-  const ExternalRecord notLoaded((folder / "b.ovx").wstring(), L"asset", L"blob", L"");  // Its folder isn't here.
-  notLoaded.write(*package->getRoot(), L"blob" + BlobPart::externalSuffix());
-  ASSERT_TRUE(package->save(status));
-  EXPECT_TRUE(cache._removeOfflineFile((folder / "a.ovx").string()));
-  EXPECT_TRUE(exists(neededFile) && !exists(folder / "a.Blobs/asset-blob"));
+  const auto savePackage = [](const std::filesystem::path& path, const std::vector<ExternalRecord>& blobs) {
+    Status status;
+    const auto package = ZipPackage::create(path.wstring(), status);
+    for (const ExternalRecord& blob : blobs)
+      blob.write(*package->getRoot(), std::to_wstring(&blob - &blobs.front()) + BlobPart::externalSuffix());
+    ASSERT_TRUE(package->save(status));
+  };
+  const std::filesystem::path ofOther = folder / "a (other version 1).ovx";
+  savePackage(file, {{file.wstring(), L"asset", L"own", L""}});
+  savePackage(ofOther, {{file.wstring(), L"asset", L"needed", L""},
+                        {(folder / "b.ovx").wstring(), L"asset", L"blob", L""}});  // Its folder isn't here.
+  const auto left = [&] {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+      if (entry.is_regular_file() && entry.path().filename() != ".lock") names.insert(entry.path().filename().string());
+    return names;
+  };
+  {
+    Alerts alerts;
+    const UndeletableFile locked(file.string());
+    EXPECT_FALSE(cache._removeOfflineFile(file.string()));
+  }
+  using Names = std::set<std::string>;
+  EXPECT_EQ(left(),
+            (Names{"OfflineCache.xml", "a (other version 1).ovx", "a.ovx", "asset-needed", "asset-own", "b.ovx"}));
+  EXPECT_TRUE(cache._removeOfflineFile(file.string()));
+  EXPECT_EQ(left(), (Names{"OfflineCache.xml", "a (other version 1).ovx", "asset-needed", "b.ovx"}));
   std::filesystem::remove(ofOther);
-  EXPECT_FALSE(cache._removeOfflineFile((folder / "a.ovx").string()));
-  std::set<std::string> left;
-  for (const auto& entry : std::filesystem::directory_iterator(folder)) left.insert(entry.path().filename().string());
-  EXPECT_EQ(left, (std::set<std::string>{"OfflineCache.xml", "b.ovx"}));
+  EXPECT_FALSE(cache._removeOfflineFile(file.string()));
+  EXPECT_EQ(left(), (Names{"OfflineCache.xml", "b.ovx"}));
+  EXPECT_FALSE(exists(folder / "a.Blobs"));
 }
 }
