@@ -67,18 +67,19 @@ bool opensItsTarget(const LinkInfo& link) {
          link.linkType() != LinkMgmtType::ELinkType::eAuxiliary && link.linkType() != LinkMgmtType::ELinkType::eDerived;
 }
 
-// The link counts as resolved, but names no file, or one that can't be opened.
-void reportLinkWithoutFile(const LinkInfo& link, Status& status) {
+// The link counts as resolved, but names no file, or one that can't be opened for the given reasons.
+void reportLinkWithoutFile(const LinkInfo& link, Status& status, const Status& reasons = {}) {
   const bool isRequired = link.linkType() == LinkMgmtType::ELinkType::eRequired;
+  if (!isRequired) status += reasons;
   if (!isRequired && link.linkType() != LinkMgmtType::ELinkType::eAssociative) return;
   const std::wstring text =
       nestMessage(isRequired ? "CouldNotSetReferencedAssetInfo1" : "CouldNotSetReferencedAssetInfo2",
                   "Could not find referenced document: %1%\n", LinkUtility::fileName(link.designFilePath()));
   QV_ALERT(text);
-  if (isRequired)
-    status.addError(text);
-  else
-    AppLogMgr::appLog(AppLogMgr::eWarning, text);
+  if (!isRequired) return AppLogMgr::appLog(AppLogMgr::eWarning, text);
+  StatusCode error = StatusCode::makeError(text);
+  for (const StatusCode& reason : reasons.topLevelStatusCodes()) error.add(reason);
+  status.add(error);
 }
 
 // The nodes that a node of a relationship graph has for the links of its document.
@@ -128,10 +129,8 @@ void collectFailures(const DocumentNest::File& root, Status& status) {
     for (const DocumentNest::Reference& reference : failed[i]->references) {
       const DocumentNest::File* const target = reference.target;
       if (!target || !visited.insert(target).second) continue;
-      if (target->state == DocumentNest::File::eUnreadable) {
-        status += target->status;
-        reportLinkWithoutFile(*reference.link, status);
-      }
+      if (target->state == DocumentNest::File::eUnreadable)
+        reportLinkWithoutFile(*reference.link, status, target->status);
       if (target->state == DocumentNest::File::eFailedBelow) failed.push_back(target);
     }
 }

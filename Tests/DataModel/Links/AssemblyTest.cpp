@@ -330,12 +330,16 @@ TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
   make("nut");
   make("bolt");
   make("sub", {"bolt"});
-  make("top", {"nut", "sub"});
+  make("other", {"bolt"});
+  make("top", {"nut", "sub", "other"});
   Document* const nut = open("nut");
   std::filesystem::remove(file("bolt"));
   EXPECT_NE(failureOf("top").find("Could not find referenced document: " + file("bolt").string()), std::string::npos);
   std::ofstream(file("bolt")) << "no package";
-  EXPECT_NE(failureOf("top").find(file("bolt").string() + " is not a valid zip package"), std::string::npos);
+  const std::string failure = failureOf("top"), reason = file("bolt").string() + " is not a valid zip package";
+  EXPECT_TRUE(failure.starts_with("Could not find referenced document: bolt.design")) << failure;
+  EXPECT_NE(failure.find(reason), std::string::npos);
+  EXPECT_EQ(failure.find(reason), failure.rfind(reason)) << failure;
   std::filesystem::remove(file("bolt"));
   make("bolt");
   std::fstream(file("bolt")).seekp(60) << std::string(500, 'x');
