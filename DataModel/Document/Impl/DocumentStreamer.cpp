@@ -98,8 +98,8 @@ void DocumentStreamer::doLoad(Status& status) {
                       ErrorCodeDefMgr::MISSING_ASSET_MANIFEST);
 
   if (!loadAssets(status) || !chooseActiveAsset(status)) return;
-  if (names.visible.size() > 1) m_pDocument->impl()->orderAssetsByName(names.visible, /*hidden*/ false);
-  if (names.hidden.size() > 1) m_pDocument->impl()->orderAssetsByName(names.hidden, /*hidden*/ true);
+  m_pDocument->impl()->orderAssetsByName(names.visible, /*hidden*/ false);
+  m_pDocument->impl()->orderAssetsByName(names.hidden, /*hidden*/ true);
 }
 
 bool DocumentStreamer::loadAssets(Status& status) {
