@@ -33,7 +33,8 @@ std::wstring overview() {
       L"  Document.Open staff.ovx                        opens it again, in this session or another\n\n"
       L"What Document.Create or Document.Open gave last is the current document, and its asset the active one.\n"
       L"AssetMgt, AutoSave, BlobMgt, DocumentMgt, MemberSet, PDocument and Segment take the document that was opened\n"
-      L"last, even when another is the current one. Name the document there, or close the others.\n\n"
+      L"last, even when another is the current one. Document.Open makes one current that is open already, but doesn't\n"
+      L"open it again. Name the document where a command takes one, or close the others.\n\n"
       L"Groups of commands:\n";
   for (const auto& [group, commands] : groups())
     text += L"  " + padded(group, 20) + TextCommandMgr::get()->groupHelp(group) + L'\n';
