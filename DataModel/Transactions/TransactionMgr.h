@@ -54,8 +54,8 @@ public:
   // change nothing anywhere.
   // Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
   // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
-  // An undo or redo also restores whether the document was changed: back at its saved state it is clean. An abort
-  // clears no mark.
+  // An undo or redo also leaves the document as clean or dirty as it was before or after the transaction. When it has
+  // been saved or marked in between, it is dirty. An abort clears no mark.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
