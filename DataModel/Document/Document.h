@@ -293,7 +293,8 @@ public:
   // Saves nothing. True: the document is deleted with its assets, and so are those that it referenced and that
   // nothing else locks, also ones that the application has opened. It refuses while it is locked, and to receivers of
   // events inside a save, an undo and the like. When only an undo in another document may need this one again, the
-  // answer is true, too: it stays in memory for that, but its changes are given up and no save writes them.
+  // answer is true, too: it stays in memory for that, but its changes are given up and no save writes them. Asked once
+  // more, it answers false.
   bool close();
 
   // Contexts and read-write chains

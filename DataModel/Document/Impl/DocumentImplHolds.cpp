@@ -124,7 +124,7 @@ void DocumentImpl::enterWindow() {
   m_bInWindow = true;
 }
 
-// True only once: an application may go on closing until no document answers true.
+// True only when it has an effect: an application may go on closing until no document answers true.
 bool DocumentImpl::leaveToHistory() {
   if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
   const bool wasInWindow = m_bInWindow.exchange(false);
@@ -137,7 +137,7 @@ bool DocumentImpl::leaveToHistory() {
     if (document->isDirty(/*askAdapters*/ false) && !document->impl()->isShown())
       busy.emplace_back(givenUp.emplace_back(document->impl()));
   for (DocumentImpl* const document : givenUp) document->giveUpChanges();
-  return wasInWindow;
+  return wasInWindow || !givenUp.empty();
 }
 
 void DocumentImpl::giveUpChanges() {
