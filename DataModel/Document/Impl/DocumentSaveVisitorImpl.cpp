@@ -1,11 +1,8 @@
 #include "DataModel/Document/Impl/DocumentSaveVisitorImpl.h"
 
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -16,7 +13,7 @@
 #include "Platform/Graph/GraphServices.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 namespace Qv {
 namespace {
@@ -33,28 +30,20 @@ bool isFollowed(const LinkInfo& link) {
   }
 }
 
-// What only deleted and undone assets reference, which keep that for an undo.
-std::set<const Document*> neededByUndo(const Document* document) {
-  std::set<const Document*> documents;
-  const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
-  for (const Asset* const gone : document->impl()->detachedAssets())
-    for (const Asset* const target : dependencies.refdAssetsDirect(gone)) documents.insert(target->document());
-  if (documents.empty()) return documents;
-  for (const Asset* const asset : document->impl()->collectAllAssets())
-    for (const Asset* const target : dependencies.refdAssetsDirect(asset)) documents.erase(target->document());
-  return documents;
-}
-
 std::vector<const Document*> children(const Document* document) {
   std::vector<const Document*> targets;
   const LinkMgr* const manager = LinkMgr::find(document);
   if (!manager) return targets;
   const std::vector<std::shared_ptr<LinkInfo>> links = manager->impl()->links();
   targets.reserve(links.size());
-  const std::set<const Document*> onlyForUndo = neededByUndo(document);
+  const std::map<std::wstring, unsigned> usesForUndo = manager->impl()->usesForUndo();
+  const auto isOnlyForUndo = [&](const LinkInfo& link) {
+    const auto found = usesForUndo.find(link.name());
+    return found != usesForUndo.end() && found->second >= link.useCount();
+  };
   for (const std::shared_ptr<LinkInfo>& link : links) {
-    const Document* const target = isFollowed(*link) ? link->toDocument() : nullptr;
-    if (!target || onlyForUndo.contains(target)) continue;
+    const Document* const target = isFollowed(*link) && !isOnlyForUndo(*link) ? link->toDocument() : nullptr;
+    if (!target) continue;
     if (link->linkType() != LinkMgmtType::ELinkType::eDerived || target->openedForReferenceinXA())
       targets.push_back(target);
   }

@@ -436,14 +436,19 @@ void LinkMgrImpl::restoreIndirectMark(const LinkPtr& link) {
   if (manager && manager->document() && !manager->impl()->hasReferenceWith(link->name())) markIndirect(*link);
 }
 
-// Deleted and undone assets keep their references, for an undo. The file has the links as if they had released them:
-// otherwise it would need documents that nothing in it refers to.
-std::vector<StoredLink> LinkMgrImpl::linksToStore() const {
-  std::map<std::wstring, unsigned> released;
+std::map<std::wstring, unsigned> LinkMgrImpl::usesForUndo() const {
+  std::map<std::wstring, unsigned> uses;
   if (m_pDocument)
     for (const Asset* const gone : m_pDocument->impl()->detachedAssets())
       for (unsigned i = 0; i < gone->refdAssets(); ++i)
-        if (const std::wstring& name = gone->xAssetRef(i)->linkName(); !name.empty()) ++released[name];
+        if (const std::wstring& name = gone->xAssetRef(i)->linkName(); !name.empty()) ++uses[name];
+  return uses;
+}
+
+// The file has the links as if deleted and undone assets had released theirs: otherwise it would need documents that
+// nothing in it refers to.
+std::vector<StoredLink> LinkMgrImpl::linksToStore() const {
+  const std::map<std::wstring, unsigned> released = usesForUndo();
   const std::optional<std::set<std::wstring>> used = released.empty() ? std::nullopt : namesInUse();
   std::vector<StoredLink> stored;
   for (const auto& [name, link] : allLinkInfos()) {

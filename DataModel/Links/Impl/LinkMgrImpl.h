@@ -117,6 +117,8 @@ public:
 
   // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
   std::vector<StoredLink> linksToStore() const;
+  // How many uses of each link belong to deleted and undone assets, which keep their references for an undo.
+  std::map<std::wstring, unsigned> usesForUndo() const;
   void save(IBinaryWriteStream*, unsigned version) const;
   void load(const IBinaryReadStream*, unsigned version, Status&);
   void save(const XMLNode& links) const;
