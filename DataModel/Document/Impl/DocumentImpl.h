@@ -195,6 +195,7 @@ public:
   // Locks another document until this one has closed, for references that may come back.
   void holdOpen(Document*);
   std::vector<const Document*> heldDocuments() const;
+  bool holds(const Document*) const;
   // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
   // the references for which it is held can't come back: they would close a cycle.
   void endHoldsOn(const Document* user);

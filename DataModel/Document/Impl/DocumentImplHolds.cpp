@@ -56,6 +56,10 @@ std::vector<const Document*> DocumentImpl::heldDocuments() const {
   return documents;
 }
 
+bool DocumentImpl::holds(const Document* document) const {
+  return ask([id = document->sessionWideID()](const DocumentImpl& one) { return one.m_heldDocuments.contains(id); });
+}
+
 bool DocumentImpl::forgetHeld(const Document* document) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   return m_heldDocuments.erase(document->sessionWideID()) != 0;

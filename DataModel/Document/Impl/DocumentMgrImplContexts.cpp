@@ -32,15 +32,22 @@
 
 namespace Qv {
 namespace {
-Document* contextOfParent(Document* parent) {
+Document* contextOfParent(const Document* parent) {
   Document* const context = parent->contextDocumentForRWOpen();
-  return context ? context : parent;
+  return context ? context : const_cast<Document*>(parent);
 }
 
 AssetDependencyMgr::Documents directParents(const Document* document) {
   AssetDependencyMgr::Documents parents = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
   parents.erase(document);
   return parents;
+}
+
+// Whether an undo may show the document outside the contexts of its parents.
+bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Documents& parents) {
+  return std::ranges::any_of(DocumentMgr::get()->impl()->documents(), [&](const Document* other) {
+    return other->impl()->holds(document) && std::ranges::count(parents, contextOfParent(other), contextOfParent) == 0;
+  });
 }
 
 void firePromoted(Document* document) {
@@ -175,14 +182,6 @@ Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Docu
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
       candidate->contextDocumentForRWOpen())
     return nullptr;
-  const auto contextOf = [](const Document* one) {
-    const Document* const context = one->contextDocumentForRWOpen();
-    return context ? context : one;
-  };
-  const auto mayShowItAgain = [&](const Document* other) {  // after an undo
-    return contextOf(other) != contextOf(parent) && std::ranges::count(other->impl()->heldDocuments(), candidate) != 0;
-  };
-  if (std::ranges::any_of(documents(), mayShowItAgain)) return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
   return isForParent && canBePromotedForWrite(candidate) ? candidate : nullptr;
@@ -249,11 +248,13 @@ bool DocumentMgr::canBePromotedForWrite(const Document* document) const {
   return m_pImpl->canBePromotedForWrite(document);
 }
 
-// A parent that is itself shared and can't be edited would show the change in each place where it is used.
+// A parent that is itself shared and can't be edited would show the change in each place where it is used, and so may
+// an undo.
 bool DocumentMgrImpl::canBePromotedForWrite(const Document* document) const {
   if (document->impl()->flags().openedFromArchive || IConfigMemberUtil::get()->cannotPromoteForWrite(*document))
     return false;
   AssetDependencyMgr::Documents parents = directParents(document), seen;
+  if (mayComeBackElsewhere(document, parents)) return false;
   if (parents.size() == 1 && (*parents.begin())->openedForEdit()) return true;
   while (parents.size() == 1 && seen.insert(*parents.begin()).second) parents = directParents(*parents.begin());
   return parents.size() <= 1;
