@@ -1,4 +1,5 @@
 // What only an undo needs (DocumentImplHolds.cpp): whose unsaved changes stay, and whose are never shown again.
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
@@ -21,9 +22,9 @@ protected:
     document->asset(0u)->markDirty(/*newRevision*/ true);
   }
   // An assembly that has used the part, which was edited there, and whose undo may need it again.
-  Document* holderOf(const std::string& name, const std::wstring& edited) const {
-    make("top");
-    Document* const top = open("top");
+  Document* holderOf(const std::string& name, const std::wstring& edited, const std::string& holder = "top") const {
+    make(holder);
+    Document* const top = open(holder);
     Segment* const design = root(top)->segment();
     Status status;
     Document* const part = DocumentMgr::get()->openForReference(path(name), status, nullptr);
@@ -35,6 +36,12 @@ protected:
     design->removeRoot("component");
     top->transactionMgr()->commit();
     return top;
+  }
+
+  static Document* partShownBy(const Document* top) {
+    const StrongRef<Component> component = root(top)->segment()->rootEntity("component");
+    if (!component->part()) throw std::runtime_error("no part");
+    return component->part()->segment()->document();
   }
 
 private:
@@ -65,13 +72,80 @@ TEST_F(DocumentHoldsTest, AnAssemblyOpensWithoutWhatWasGivenUpBelowIt) {
   EXPECT_EQ(tree(open("sub")), "sub(part)");
 }
 
+TEST_F(DocumentHoldsTest, AnApplicationCanCloseDocumentsUntilNoneAnswersTrue) {
+  const DocumentMgr* const mgr = DocumentMgr::get();
+  for (const bool isInWindow : {true, false})
+    for (const bool isTerminating : {true, false}) {
+      make("part");
+      if (isInWindow) open("part");
+      holderOf("part", L"edited");
+      holderOf("top", L"", "above");
+      AutoSaveController::get()->remoteTermination(isTerminating);
+      unsigned closed = 0;
+      for (unsigned i = 0; i < mgr->documents() && closed < 9;) mgr->document(i)->close() ? ++closed : ++i;
+      AutoSaveController::get()->remoteTermination(false);
+      EXPECT_EQ(openFiles(), "") << isInWindow << isTerminating;
+      mgr->impl()->closeAll();
+    }
+}
+
+TEST_F(DocumentHoldsTest, AnUndoShowsNoEditOfAnotherAssembly) {
+  for (const bool copies : {true, false}) {
+    const ReferenceSpecificVersionSwitch mode(copies);
+    make("part");
+    make("other", {"part"});
+    const Document* top = holderOf("part", L"");
+    Document* const other = open("other");
+    Status status;
+    edit(DocumentMgr::get()->openForReferenceXA(path("part"), other, status, nullptr), L"given up");
+    other->close();
+    top->transactionMgr()->undo();
+    EXPECT_EQ(root(partShownBy(top))->name(), L"part");
+    save(open("top"));
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(partShownBy(open("top"))->originalPath(), path("part"));
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+TEST_F(DocumentHoldsTest, AnAssemblyIsSavedWithoutThePartsOfADeletedAsset) {
+  for (const char* const name : {"part", "top"}) make(name);
+  const Document* const part = open("part");
+  Document* const top = open("top");
+  Asset* const second = createAsset(top, L"Second");
+  Segment* const design = second->segment(SegmentType::eDesign);
+  design->addRoot(Component::make(design, root(part)), "component");
+  top->transactionMgr()->start(L"Delete");
+  Status status;
+  second->markForDelete(status);
+  top->transactionMgr()->commit();
+  edit(part, L"edited");
+  std::filesystem::permissions(file("part"), std::filesystem::perms::owner_read);
+  save(top);
+  EXPECT_TRUE(part->isDirty(/*askAdapters*/ false));
+  std::filesystem::permissions(file("part"), std::filesystem::perms::owner_all);
+  top->transactionMgr()->undo();
+  save(top);
+  EXPECT_FALSE(part->isDirty(/*askAdapters*/ false));
+}
+
+TEST_F(DocumentHoldsTest, AnUndoBringsBackAComponentWhosePartIsAway) {
+  make("part");
+  Document* const top = holderOf("part", L"");
+  std::filesystem::rename(file("part"), file("away"));
+  top->transactionMgr()->undo();
+  save(top);
+  top->close();
+  std::filesystem::rename(file("away"), file("part"));
+  EXPECT_EQ(root(partShownBy(open("top")))->name(), L"part");
+}
+
 TEST_F(DocumentHoldsTest, AnEditOfWhatAnUndoBringsBackIsToldAndCanBeSavedElsewhere) {
   make("part");
   Document* const top = holderOf("part", L"given up");
   open("part")->close();
   top->transactionMgr()->undo();
-  const StrongRef<Component> component = root(top)->segment()->rootEntity("component");
-  Document* const part = component->part()->segment()->document();
+  Document* const part = partShownBy(top);
   edit(part, L"edited");
   edit(top, L"top");
   Status status;
