@@ -188,7 +188,7 @@ public:
   bool isShown() const;  // the application has opened the document, or one that shows it
   void enterWindow();    // an open has found it
   void leaveWindow() { m_bInWindow = false; }
-  bool leaveToHistory();    // for the application's close; false: somebody else than an undo needs it, or nobody
+  bool leaveToHistory();    // for the application's close; true: from now on only an undo needs it
   bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
   void stepAside();
   bool hasSteppedAside() const { return m_bSteppedAside; }
@@ -196,6 +196,7 @@ public:
   void holdOpen(Document*);
   std::vector<const Document*> heldDocuments() const;
   bool holds(const Document*) const;
+  bool isHeld() const { return m_nHolders != 0; }
   // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
   // the references for which it is held can't come back: they would close a cycle.
   void endHoldsOn(const Document* user);
@@ -521,6 +522,7 @@ private:
   // Who keeps the document open, and who shows it. Workers whose documents use this one change these, too.
   std::atomic<unsigned> m_nLockCount = 0;      // of references, of documents that hold it open, and the application's
   std::atomic<unsigned> m_nOwnLocks = 0;       // the application's among them
+  std::atomic<unsigned> m_nHolders = 0;        // the documents that hold it open
   std::atomic<bool> m_bCloseHeldBack = false;  // The release of the last lock makes up for it.
   std::atomic<bool> m_bInWindow = true;        // The application has made or opened it, and not closed it since.
   std::atomic<bool> m_bSteppedAside = false;   // until it gets a path of its own

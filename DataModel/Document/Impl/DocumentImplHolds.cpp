@@ -46,7 +46,9 @@ bool isInUseByOtherThread(const Document* document) {
 
 void DocumentImpl::holdOpen(Document* document) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (m_heldDocuments.insert(document->sessionWideID()).second) document->impl()->addLock();
+  if (!m_heldDocuments.insert(document->sessionWideID()).second) return;
+  document->impl()->addLock();
+  ++document->impl()->m_nHolders;
 }
 
 std::vector<const Document*> DocumentImpl::heldDocuments() const {
@@ -62,7 +64,9 @@ bool DocumentImpl::holds(const Document* document) const {
 
 bool DocumentImpl::forgetHeld(const Document* document) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  return m_heldDocuments.erase(document->sessionWideID()) != 0;
+  if (m_heldDocuments.erase(document->sessionWideID()) == 0) return false;
+  --document->impl()->m_nHolders;
+  return true;
 }
 
 // Follows references and holds down from this document, and ends each hold on one that leads to the user. Whichever of

@@ -45,9 +45,10 @@ AssetDependencyMgr::Documents directParents(const Document* document) {
 
 // Whether an undo may show the document outside the contexts of its parents.
 bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Documents& parents) {
-  return std::ranges::any_of(DocumentMgr::get()->impl()->documents(), [&](const Document* other) {
+  const auto mayShowIt = [&](const Document* other) {
     return other->impl()->holds(document) && std::ranges::count(parents, contextOfParent(other), contextOfParent) == 0;
-  });
+  };
+  return document->impl()->isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
 }
 
 void firePromoted(Document* document) {
