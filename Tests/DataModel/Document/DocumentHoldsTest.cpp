@@ -85,6 +85,7 @@ TEST_F(DocumentHoldsTest, AnApplicationCanCloseDocumentsUntilNoneAnswersTrue) {
       for (unsigned i = 0; i < mgr->documents() && closed < 9;) mgr->document(i)->close() ? ++closed : ++i;
       AutoSaveController::get()->remoteTermination(false);
       EXPECT_EQ(openFiles(), "") << isInWindow << isTerminating;
+      EXPECT_EQ(closed, isInWindow || !isTerminating ? 3u : 2u);  // Nobody has asked for the part, or it had changes.
       mgr->impl()->closeAll();
     }
 }
@@ -96,6 +97,7 @@ TEST_F(DocumentHoldsTest, AnUndoShowsNoEditOfAnotherAssembly) {
     make("other", {"part"});
     const Document* top = holderOf("part", L"");
     Document* const other = open("other");
+    EXPECT_FALSE(DocumentMgr::get()->canBePromotedForWrite(partOf(other)));
     Status status;
     edit(DocumentMgr::get()->openForReferenceXA(path("part"), other, status, nullptr), L"given up");
     other->close();
