@@ -85,7 +85,8 @@ TEST_F(DocumentHoldsTest, AnApplicationCanCloseDocumentsUntilNoneAnswersTrue) {
       for (unsigned i = 0; i < mgr->documents() && closed < 9;) mgr->document(i)->close() ? ++closed : ++i;
       AutoSaveController::get()->remoteTermination(false);
       EXPECT_EQ(openFiles(), "") << isInWindow << isTerminating;
-      EXPECT_EQ(closed, isInWindow || !isTerminating ? 3u : 2u);  // Nobody has asked for the part, or it had changes.
+      // The part counts when the application has opened it, and when its changes are given up.
+      EXPECT_EQ(closed, isInWindow || !isTerminating ? 3u : 2u);
       mgr->impl()->closeAll();
     }
 }
