@@ -391,8 +391,6 @@ public:
   void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no other file any more.
   // A document that has outlived its context gets a path beside its original before it is saved again, since the folder
   // of the context doesn't last. One that was recovered without its context gets it at once.
-  // One that the application had in a window of its own before goes back to its file, unless others have saved there.
-  void lendWindow() { m_bHadWindow = m_bInWindow; }  // It is about to move into a context.
   bool leaveEndedContext();  // True when it has got a new path, to which it has not been saved yet.
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
@@ -526,7 +524,6 @@ private:
   std::atomic<bool> m_bCloseHeldBack = false;  // The release of the last lock makes up for it.
   std::atomic<bool> m_bInWindow = true;        // The application has made or opened it, and not closed it since.
   std::atomic<bool> m_bSteppedAside = false;   // until it gets a path of its own
-  bool m_bHadWindow = false;                   // before it moved into a context
 
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;

@@ -47,12 +47,10 @@ bool DocumentImpl::leaveEndedContext() {
   if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return false;
   const std::wstring original =
       m_originalPath.empty() ? LinkUtility::originalOfCopy(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
-  const bool goesBack = m_bHadWindow && !DocumentMgr::get()->impl()->document(original, /*asSpelled*/ true) &&
-                        !DocumentSaveContext::hasWorkOfOthers(original, m_pDocument);
-  const std::wstring place = goesBack ? original : DocumentSaveContext::pathForOtherVersion(original);
+  const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
   DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
   ceaseToBeCopy();
-  path(place, /*dirtying*/ true);
+  path(other, /*dirtying*/ true);
   m_bPathOfEndedContext = true;
   return true;
 }

@@ -286,7 +286,6 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
       return false;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
     const Irrevocable irrevocable;
-    xRefDocument->impl()->lendWindow();
     enterContext(xRefDocument, contextDocument, context.name());
     catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
     // Its recovery copy would come back in the place of the original, and those that lie with it have to follow it.
