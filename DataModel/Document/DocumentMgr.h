@@ -118,10 +118,10 @@ public:
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
   // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
-  // shared copy that only the parent uses is moved into the context instead. One that another open document uses too,
-  // that belongs to an archive or that holds computed results stays: then the parent's references still lead to it, and
-  // the application leads them over: it sets the entities' references, also passive ones, to those of the copy. Asset.h
-  // tells what else their classes do.
+  // document that only the parent uses is moved into the context instead. One that the application has opened itself,
+  // that another document uses too, that belongs to an archive or that holds computed results stays: then the parent's
+  // references still lead to it, and the application leads them over: it sets the entities' references, also passive
+  // ones, to those of the copy. Asset.h tells what else their classes do.
   // A save writes the private copy: the application publishes it, after the files in the folder of its external blobs,
   // all but ".lock", over those of the same names. The copy is removed when neither it nor the context document is open
   // any more; saved work that the original lacks then is kept beside it as another version.

@@ -188,6 +188,7 @@ public:
   bool isShown() const;  // the application has opened the document, or one that shows it
   void enterWindow();    // an open has found it
   void leaveWindow() { m_bInWindow = false; }
+  bool isInWindow() const { return m_bInWindow; }
   bool leaveToHistory();    // for the application's close; true: from now on only an undo needs it
   bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
   void stepAside();

@@ -177,11 +177,11 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
 }
 
 // Promotion takes the document away from all who use it, so only the parent may. That may be edited in the context of
-// the document itself.
+// the document itself. What is saved in a window of its own belongs into its file.
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
   Document* const candidate = unlessOutdated(document(path));
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
-      candidate->contextDocumentForRWOpen())
+      candidate->contextDocumentForRWOpen() || candidate->impl()->isInWindow())
     return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
@@ -211,13 +211,18 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // of a document that was closed meanwhile
   found = hasSavedWork ? nullptr : findForPromotion(source, parent);
   alreadyOpen = found != nullptr;
-  if (found && !found->isOnDisk()) {  // It has got a new path, and its save has failed.
-    status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", found->displayName()));
+  const Document* const atSource = hasSavedWork ? nullptr : document(source);
+  if (atSource && !atSource->isOnDisk()) {  // It has got a new path, and its save has failed.
+    status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", atSource->displayName()));
     return nullptr;
   }
   if (found) {
     if (!updateRefDocForXA(found, parent, /*addToChain*/ true, status)) return nullptr;
   } else {
+    if (atSource && atSource->isDirty(/*askAdapters*/ false) && !atSource->isReadOnlyRefdDoc())
+      status.addWarning(
+          formatText(L"%1% has changes that were not saved. The copy that is edited in the context lacks them.",
+                     atSource->displayName()));
     if (!hasSavedWork && !context.copy(source, copy, original, status)) return nullptr;
     found = openCopyInContext(copy, original, parent, status, node);
     if (!found) return nullptr;

@@ -307,6 +307,30 @@ TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
   }
 }
 
+TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
+  make("part");
+  make("top", {"part"});
+  for (const bool isAssemblyFirst : {false, true}) {
+    SCOPED_TRACE(isAssemblyFirst);
+    Document* const first = open(isAssemblyFirst ? "top" : "part");
+    Document* const second = open(isAssemblyFirst ? "part" : "top");
+    Document *const top = isAssemblyFirst ? first : second, *const part = isAssemblyFirst ? second : first;
+    part->addLock(L"window");
+    part->asset(0u)->markDirty(/*newRevision*/ true);
+    edit("part", top);
+    EXPECT_EQ(m_status.isWarning(), !GetParam());  // The assembly has shown these changes, and now it will not.
+    m_status.clear();
+    renameAndSave(part, L"while the assembly is open");
+    EXPECT_EQ(root(open("part"))->name(), L"while the assembly is open");
+    ASSERT_TRUE(top->close());
+    renameAndSave(part, L"afterwards");
+    part->releaseLock(L"window");
+    EXPECT_EQ(root(open("part"))->name(), L"afterwards");
+    EXPECT_FALSE(exists("part (other version 1).design"));
+    m_pMgr->impl()->closeAll();
+  }
+}
+
 TEST_P(Contexts, PartThatOutlivesItsAssemblySparesWhatOthersPutInItsPlace) {
   struct Receiver : DocumentEventSite {
     void documentPreSave(DocumentEvent* event) override { std::filesystem::rename(theirs, event->document()->path()); }
@@ -361,8 +385,12 @@ TEST_P(Contexts, PartThatIsNotSavedSaysSo) {
   make("top", {"part"});
   Document* const top = open("top");
   partOf(top)->onDisk(false);  // as after a save as that has failed
-  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
-  EXPECT_NE(m_status.toString().find(L"has to be saved"), std::wstring::npos);
+  for (const bool hasWindow : {false, true}) {
+    if (hasWindow) open("part");
+    m_status.clear();
+    EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
+    EXPECT_NE(m_status.toString().find(L"has to be saved"), std::wstring::npos);
+  }
 }
 
 // The project is mounted by a symbolic link, so that its files have two names.

@@ -383,9 +383,11 @@ void ContextHistoryTest::editInContext(Document* parent) {
   const std::wstring original = originalOf(target);
   if (!std::filesystem::exists(original)) return;  // It came back from a crash, and has to be saved first.
   log("edit " + component + " in", parent);
+  const std::wstring path = target->path();
   Status status;
   Document* const part = m_pMgr->openForReferenceXA(original, parent, status, {});
   opened(part, status);
+  if (m_open.at(target).hasWindow && target->path() != path) throw std::runtime_error("a window lost " + name(path));
   const std::string saved = m_files.at(original).id;
   const bool isTold = status.matchingWarning("SavedSinceCopied").first;
   if (isTold == m_open.at(part).file.saves.contains(saved) && !(isTold && m_savedAgain.contains(saved)))
@@ -582,9 +584,6 @@ void ContextHistoryTest::publish(Document* part) {
 
 // All documents close as in a crash, and come back from backups.
 void ContextHistoryTest::crash() {
-  std::set<std::wstring> originals;
-  for (const auto& [document, open] : m_open)  // Then a recovery mixes up what was edited in two contexts.
-    if (!originals.insert(originalOf(document)).second && !GetParam()) return;
   log("crash");
   std::vector<File> unsaved, comingBack;                // with the changed ones come others that lead to them
   std::map<std::wstring, std::set<std::string>> saves;  // by path: two documents may show the same
