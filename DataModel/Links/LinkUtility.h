@@ -6,8 +6,8 @@
 //   D/_XRef_/C/N                the copy that is edited in a context
 //   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
 //   T/H/_XRef_/N                in the temporary folder T, when the original is read-only or no copy can lie beside it
-// C and H are numbers, and letter case counts: a folder of the user that is named much alike holds documents like any
-// other.
+// H is a number, and so is C unless an application has chosen the name. Letter case doesn't count. Any other folder of
+// the user holds documents, however much alike it is named: "Hall_XREF_2024" for one.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <array>

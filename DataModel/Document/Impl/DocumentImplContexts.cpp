@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -44,7 +45,9 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 
 bool DocumentImpl::leaveEndedContext() {
   if (m_bPathNew && m_bPathOfEndedContext) return true;  // The save there has failed.
-  if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return false;
+  if (m_bCloud || m_pContextDocumentForRWOpen ||
+      !XRefContext::isFolderName(LinkUtility::getContextFolderFilePath(m_path)))
+    return false;
   const std::wstring original =
       m_originalPath.empty() ? LinkUtility::originalOfCopy(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
   const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);

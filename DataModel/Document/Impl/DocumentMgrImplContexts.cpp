@@ -363,8 +363,7 @@ std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& o
 // Of the folder that the document was edited in; 0 when it was made there.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
-  const bool isNumber = name.find_first_not_of(L"0123456789") == name.npos;   // else an application has made the folder
-  return name.empty() || name.size() > 6 || !isNumber ? 0 : std::stoi(name);  // no context has a longer one
+  return XRefContext::isFolderName(name) && name.size() <= 6 ? std::stoi(name) : 0;  // no context has a longer one
 }
 }
 

@@ -147,8 +147,7 @@ void XRefContext::rescueSavedWork(const std::wstring& folderOfCopies, const Orig
   if (info.st_nlink == 2 && !NetworkDrive::holds(copies.string())) return;
   boost::system::error_code error;
   for (boost::filesystem::directory_iterator entry(copies, error), end; !error && entry != end; entry.increment(error))
-    if (entry->path().filename().string().find_first_not_of("0123456789") == std::string::npos)
-      rescueFrom(entry->path(), originals);
+    if (isFolderName(entry->path().filename().wstring())) rescueFrom(entry->path(), originals);
 }
 
 void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {

@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 
 namespace Qv {
 class Status;
@@ -22,6 +23,12 @@ public:
   explicit XRefContext(int number) : m_number(number) {}
   XRefContext(const XRefContext&) = delete;
   XRefContext& operator=(const XRefContext&) = delete;
+
+  // Whether a context gives its folders such names. One with another name belongs to an application, which looks after
+  // it and what it holds.
+  static bool isFolderName(std::wstring_view name) {
+    return !name.empty() && name.find_first_not_of(L"0123456789") == name.npos;
+  }
 
   // What a process that was killed has left below the folder "_XRef_": saved work that an original lacks is kept as in
   // removeFiles(). The originals are found by the names of their copies. Folders in use and open files are left alone.

@@ -11,6 +11,7 @@
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -754,6 +755,15 @@ TEST_P(Contexts, WhatOthersHavePutInThePlaceOfAFolderIsLeftAlone) {
   edit("part", top);
   ASSERT_TRUE(top->close());
   EXPECT_TRUE(exists("_XRef_/1/notes") && !exists("_XRef_/1/part.design"));
+}
+
+TEST_P(Contexts, WorkStaysInAFolderThatAnApplicationHasMade) {
+  make("part");
+  LinkUtility::getLocalFileVersion(path("part"), /*cloud*/ false, L"Ctx");
+  make("_XRef_/Ctx/part");
+  renameAndSave(open("_XRef_/Ctx/part"), L"edited");
+  m_pMgr->impl()->closeAll();
+  EXPECT_EQ(root(open("_XRef_/Ctx/part"))->name(), L"edited");
 }
 
 TEST_P(Contexts, ChainsAreJoinedCutAndUndone) {
