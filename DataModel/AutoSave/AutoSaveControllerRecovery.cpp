@@ -144,7 +144,10 @@ RecoveryPlan& AutoSaveController::recoveryPlan() {
 
 Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& wanted = record.autoSavedFile();
-  if (Document* const open = m_pOwnCopies->document(wanted)) return open;
+  if (Document* const open = m_pOwnCopies->document(wanted)) {
+    open->impl()->enterWindow();  // It may have come back with another.
+    return open;
+  }
   if (!claim(wanted, status)) return nullptr;
   const InRecovery inRecovery(*this);
   const std::vector<RecoveryPlan::Copy> copies = recoveryPlan().take(record);
@@ -161,9 +164,10 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
     if (copy.record.autoSavedFile() == wanted) {
       status += opening;
       result = document;
-    } else if (!opening.isOk()) {
-      status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
+      continue;
     }
+    if (document) document->impl()->leaveWindow();
+    if (!opening.isOk()) status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
   }
   if (recovered.size() != copies.size()) m_pPlan.reset();  // the others may be wanted again
   for (const auto& [document, record] : recovered) settle(document, *record, status);

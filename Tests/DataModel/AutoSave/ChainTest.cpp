@@ -143,6 +143,8 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   EXPECT_EQ(copies(), 3);
   save(m_top);
   EXPECT_EQ(copies(), 0);
+  Status status;  // The part has come back without a window of its own.
+  EXPECT_EQ(DocumentMgr::get()->openForReferenceXA(path("parts/part"), m_top, status, {}), m_part);
   DocumentMgr::get()->impl()->closeAll();
   EXPECT_EQ(tree(open("top")), "top(changed)");
 }
