@@ -567,6 +567,8 @@ void ContextHistoryTest::publish(Document* part) {
   if (!part->openedForReferenceinXA() || !isInXRef(part->path())) return;
   save(part);
   if (!isInXRef(part->path())) return;  // it has outlived its context
+  const auto saved = m_files.find(part->path());
+  if (saved == m_files.end()) return;  // it had no changes, and others may have saved the original since
   log("publish", part);
   const std::wstring from = part->path(), to = originalOf(part);
   std::error_code noFolder;
@@ -577,7 +579,7 @@ void ContextHistoryTest::publish(Document* part) {
     if (file != ".lock") copyFileAside(blob.path().string(), (blobsOf(to) / file).string(), gone);
   }
   EXPECT_TRUE(Utility::copyFile(from, to, /*overwrite*/ true));
-  const File published = m_files.contains(from) ? m_files.at(from) : asFile(m_open.at(part));
+  const File published = saved->second;
   const File before = std::exchange(m_files[to], published);
   isMadeFrom(m_files[to].id, before.id);
 }
