@@ -122,6 +122,14 @@ IBlobFolder* BlobLists::find(const Asset* asset, const std::wstring& name) const
   return found == m_foldersByName.end() || found->first != key ? nullptr : found->second;
 }
 
+bool BlobLists::hasPartFolder(const Asset* asset) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
+  auto folder = m_foldersByName.lower_bound({asset, {}});
+  while (folder != m_foldersByName.end() && folder->first.first == asset && folder->second->multiLevelFolder())
+    ++folder;
+  return folder != m_foldersByName.end() && folder->first.first == asset;
+}
+
 IBlobFolder* BlobLists::findOrMake(Owner owner, ZipFolder& parent, const std::wstring& name, bool isBlobFolder) {
   const ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_foldersByName.find({owner.asset, foldedCase(name)});

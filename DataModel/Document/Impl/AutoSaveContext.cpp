@@ -79,7 +79,8 @@ const ZipFolder* AutoSaveContext::previousBackupAssetFolder(const std::wstring& 
 
 // Without a mark an asset is as the last backup has it. Only when there has been none is it as its package has it, and
 // then only if a save would leave it out too. The records of external files hold only beside the backup that wrote
-// them. It may also be the last place that holds an asset whose data others have written over.
+// them. It may also be the last place that holds an asset whose data others have written over. Parts that a receiver of
+// assetSaving makes under new names each time would pile up in a copy.
 const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
   if (!canBeWritten(asset)) {
     const bool isUseful = asset->impl()->isLost() && !asset->needsAutoSave();
@@ -87,7 +88,8 @@ const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
     return previous && ExternalRecord::allIn(*previous).empty() ? previous
                                                                 : WriteToDiskSaveContext::folderToCopy(asset);
   }
-  if (m_bForced || asset->needsAutoSave() || asset->impl()->isPendingSave()) return nullptr;
+  if (m_bForced || asset->needsAutoSave() || asset->impl()->isPendingSave() || m_blobLists.hasPartFolder(asset))
+    return nullptr;
   if (const ZipFolder* const previous = previousBackupAssetFolder(asset->name()))
     return ExternalRecord::allIn(*previous).empty() ? previous : nullptr;
   const ZipFolder* const own = asset->impl()->packageAssetFolder();

@@ -30,13 +30,19 @@
 
 namespace Qv {
 namespace {
-// The copy shares the stored bytes.
-ZipFolder* copyFolderAs(const ZipFolder& folder, ZipFolder& root, const std::wstring& name, bool withBlobs = true) {
-  ZipFolder* const copy = root.createFolder(name);
-  for (unsigned i = 0; i < folder.folders(); ++i)
-    if (withBlobs || !BlobLists::isStoredFolder(*folder.folder(i))) folder.folder(i)->copyTo(copy);
-  for (unsigned i = 0; i < folder.parts(); ++i) copy->createPart(folder.part(i)->getName(), folder.part(i)->content());
-  return copy;
+// The copy shares the stored bytes. What is there already stays: who heard of assetSaving has made it.
+void fillFrom(const ZipFolder& stored, ZipFolder& copy, bool withBlobs = true) {
+  for (unsigned i = 0; i < stored.folders(); ++i) {
+    const ZipFolder& folder = *stored.folder(i);
+    if (!withBlobs && BlobLists::isStoredFolder(folder)) continue;
+    if (ZipFolder* const present = copy.getFolder(folder.getName()))
+      fillFrom(folder, *present);
+    else
+      folder.copyTo(&copy);
+  }
+  for (unsigned i = 0; i < stored.parts(); ++i)
+    if (const ZipPart& part = *stored.part(i); !copy.getPart(part.getName()))
+      copy.createPart(part.getName(), part.content());
 }
 
 // The streams in a copied folder are those of the version and the types that its manifest names.
@@ -140,7 +146,8 @@ void WriteToDiskSaveContext::copyLinksOfClosedAssets() {
 
 void WriteToDiskSaveContext::placeClosedAsset(const ClosedAssets::One& one) {
   const ClosedAssets& closed = m_pWhole->impl()->closedAssets();
-  ZipFolder& folder = *copyFolderAs(*closed.folder(one), *m_pPackage->getRoot(), one.manifest.name);
+  ZipFolder& folder = *m_pPackage->getRoot()->createFolder(one.manifest.name);
+  fillFrom(*closed.folder(one), folder);
   if (isBinary() && !DocumentStreamer::hasManifest(&folder, /*binary*/ true))
     AssetManifest(one.manifest).write(AssetManifestStreamCreator(&folder).createManifestStream());
   for (ClosedAssets::MovedFile& file : closed.filesToMove(one, folder, externalBlobsBase(), *m_pExternalFiles)) {
@@ -232,10 +239,9 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
     return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
   const bool isWritten = !stored;
   if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
-  const bool writesBlobs = isWritten && !impl->lacksSegments();  // who heard of assetSaving may have made some already
-  ZipFolder& root = *m_pPackage->getRoot();
-  ZipFolder* const folder =
-      stored ? copyFolderAs(*stored, root, folderName(asset), !writesBlobs) : root.createFolder(folderName(asset));
+  const bool writesBlobs = isWritten && !impl->lacksSegments();
+  ZipFolder* const folder = m_pPackage->getRoot()->createFolder(folderName(asset));
+  if (stored) fillFrom(*stored, *folder, !writesBlobs);
   m_folders[asset] = folder;
   if (isWritten) {
     m_written.insert(asset);

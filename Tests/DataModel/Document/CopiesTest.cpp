@@ -1,6 +1,10 @@
 // Save as, copies on disk, backups, and copies of assets into a document.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/BlobFolder.h"
+#include "DataModel/Blob/BlobPartFolder.h"
+#include "DataModel/Blob/BlobSerializer.h"
+#include "DataModel/Blob/ImageBlob.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -18,6 +22,7 @@
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/FailingCall.h"
 
+#include <boost/algorithm/string/replace.hpp>
 #include <fstream>
 #include <signal.h>
 #include <sys/wait.h>
@@ -563,6 +568,68 @@ TEST_F(CopiesTest, ANewCopyIsUsableButNotWrittenInItsOwnEvents) {
   EXPECT_FALSE(fs::exists(path("b.design")));
   save(document);
   EXPECT_EQ(contents(document).size(), 3u);
+}
+
+// Such as a preview, under a name of its own each time.
+TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
+  struct Receiver : AssetEventSite, BlobSerializer {
+    Receiver() : BlobSerializer(UniqueString::find("view", true), /*shouldAutoload*/ false) {
+      AssetEventSource::get()->subscribe(this);
+    }
+    ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
+    void doSave(Blob*, Status&) const override {}
+    void assetSaving(AssetEvent* event) override {
+      Asset* const asset = event->asset();
+      auto* const folder = static_cast<BlobFolder*>(asset->blobFolder(L"View", /*isBlobFolder*/ true, true));
+      BlobPartFolder* const parts = BlobPartFolder::from(asset->blobFolder(L"Views", /*isBlobFolder*/ false, true));
+      folder->markUsed();
+      parts->markUsed();
+      EXPECT_TRUE(folder->createZipArchiveFromFile(file));
+      ImageBlob::make(asset, parts->makeBlobPart(L"View", L"png", /*external*/ false, /*owner*/ false, false), file);
+    }
+    std::wstring file;
+  } receiver;
+  const auto show = [&](const char* view) { receiver.file = writeFile("view.png", view); };
+  const auto views = [this](const std::wstring& file) {
+    std::string views;
+    Status status;
+    const std::unique_ptr<ZipPackage> package = ZipPackage::open(file, status);
+    for (const wchar_t* const asset : {L"Design[Active]", L"B"})
+      for (const wchar_t* const name : {L"View.BlobFolder", L"Views.BlobParts"}) {
+        const ZipFolder* const folder = package->getRoot()->getFolder(asset)->getFolder(name);
+        for (unsigned i = 0; folder && i < folder->parts(); ++i)
+          if (folder->extractPartToFile(path("out"), folder->part(i)->getName())) views += readFile(path("out"));
+        views += " ";
+      }
+    return views;
+  };
+  for (const bool isBinary : {true, false}) {
+    SCOPED_TRACE(isBinary);
+    show("1");
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    Document* document = createSaved();
+    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
+    EXPECT_EQ(views(path("a.design")), "1 1 1 1 ");
+    show("2");
+    document->saveCopyAs(path("copy.design"), m_status, false, false);
+    EXPECT_EQ(views(path("copy.design")), "2 2 2 2 ");
+    for (const char* const view : {"3", "4", "5"}) {
+      show(view);
+      const std::wstring copy = backup(document, /*force*/ *view == '3');
+      EXPECT_EQ(views(copy), boost::replace_all_copy(std::string("3 3 3 3 "), "3", view));
+      EXPECT_EQ(contents(copy), m_saved);
+    }
+    document = reopened(document, /*initialize*/ false);
+    show("6");  // Nothing tells which parts the entities need.
+    for (const std::wstring& copy :
+         {backup(document), (document->saveCopyAs(path("copy.design"), m_status, false, false), path("copy.design"))}) {
+      EXPECT_EQ(views(copy).substr(0, 2), "6 ");
+      EXPECT_EQ(views(copy).size(), 10u) << views(copy);
+      EXPECT_EQ(contents(copy), m_saved);
+    }
+    document->close();
+  }
+  EXPECT_OK(m_status);
 }
 
 TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
