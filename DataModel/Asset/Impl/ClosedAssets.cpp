@@ -23,18 +23,28 @@ void ClosedAssets::add(Asset* asset) {
   const std::vector<Asset*>& listed =
       impl->isHidden() ? m_pDocument->impl()->hiddenAssets() : m_pDocument->impl()->assets();
   const auto place = static_cast<std::size_t>(std::ranges::find(listed, asset) - listed.begin());
-  m_assets.push_back(
-      {std::move(*manifest), place, impl->externalFileBases(), asset == m_pDocument->impl()->toBeSavedActiveAsset()});
+  m_assets.push_back({std::move(*manifest), place, impl->externalFileBases()});
+  noteActive(asset);
+}
+
+// When the active asset closes, the first of the others takes its place, which nobody has chosen.
+void ClosedAssets::noteActive(const Asset* asset) {
+  const DocumentImpl* const document = m_pDocument->impl();
+  if (asset != document->activeAsset()) return;
+  const std::vector<Asset*>& others = document->assets();
+  const bool isSuccessor = !m_activeGuid.is_nil() && !others.empty() && asset == others.front();
+  const Asset* const active = isSuccessor ? nullptr : document->toBeSavedActiveAsset();
+  if (active) m_activeGuid = active->guid();
 }
 
 bool ClosedAssets::contains(const boost::uuids::uuid& guid) const {
   return std::ranges::any_of(m_assets, [&](const One& one) { return one.manifest.guid == guid; });
 }
 
-boost::uuids::uuid ClosedAssets::firstVisible() const {
+boost::uuids::uuid ClosedAssets::active() const {
   const One* found = nullptr;
   for (const One& one : m_assets)
-    if (!one.manifest.isHidden && !isLost(one) && (!found || one.wasActive)) found = &one;
+    if (!one.manifest.isHidden && !isLost(one) && (!found || one.manifest.guid == m_activeGuid)) found = &one;
   return found ? found->manifest.guid : boost::uuids::uuid();
 }
 

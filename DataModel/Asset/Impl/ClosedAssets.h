@@ -22,7 +22,6 @@ public:
     AssetManifest manifest;
     std::size_t place;                               // among the assets in memory, when it was closed
     std::map<std::wstring, std::wstring> fileBases;  // of its records of external files, by their relative places
-    bool wasActive;
   };
   struct MovedFile {  // an external file, and the part of the package whose record shall name its copy
     ZipFolder* folder;
@@ -35,7 +34,7 @@ public:
   const std::deque<One>& all() const { return m_assets; }
 
   bool contains(const boost::uuids::uuid&) const;
-  boost::uuids::uuid firstVisible() const;        // the last that was active, if it is there; nil when there is none
+  boost::uuids::uuid active() const;              // or the first visible one; nil when there is none
   bool usesLink(const std::wstring& name) const;  // Its segments may use others.
   std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
   // Adds theirs to those of the assets in memory, each where it was.
@@ -49,7 +48,10 @@ public:
   void moveExternalFiles(Status&);  // They follow the document to its path.
 
 private:
+  void noteActive(const Asset*);
+
   Document* const m_pDocument;
+  boost::uuids::uuid m_activeGuid{};
   std::deque<One> m_assets;  // Copies that are being written point to some.
 };
 }

@@ -75,7 +75,7 @@ DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
   if (const Asset* const active = document->toBeSavedActiveAsset())
     manifest.m_activeAssetGuid = active->guid();
   else
-    manifest.m_activeAssetGuid = document->closedAssets().firstVisible();
+    manifest.m_activeAssetGuid = document->closedAssets().active();
   for (const Asset* const asset : document->assets()) manifest.m_visibleAssetNames.push_back(asset->name());
   for (const Asset* const asset : document->hiddenAssets()) manifest.m_hiddenAssetNames.push_back(asset->name());
   document->closedAssets().addNames(manifest.m_visibleAssetNames, /*hidden*/ false);

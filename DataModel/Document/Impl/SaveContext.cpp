@@ -90,11 +90,16 @@ void SaveContext::_adjustXAssetRefsAndExternalLinks() {
       copies.back()->useCount(ref->useCount());
     }
   }
-  const LinkMgr* const own = m_assets.empty() ? nullptr : LinkMgr::find(m_assets.front()->document());
+  if (m_assets.empty()) return;
+  copyIndirectLinks(m_assets.front()->document(), std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) {
+                      return asset->impl()->hasUnreadXml();
+                    }));
+}
+
+// XML stores no attributes: an indirect link passes for an auxiliary one until a segment that uses it is loaded.
+void SaveContext::copyIndirectLinks(const Document* source, bool hasUnreadXml) {
+  const LinkMgr* const own = LinkMgr::find(source);
   if (!own || dropXAssetRefsOutsideSave()) return;
-  // XML stores no attributes: an indirect link passes for an auxiliary one until a segment that uses it is loaded.
-  const bool hasUnreadXml =
-      std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) { return asset->impl()->hasUnreadXml(); });
   for (const auto& [name, link] : own->allLinkInfos())
     if (LinkUtility::isEIPBackReferenceLink(link) || LinkUtility::isIndirectLink(link) ||
         (hasUnreadXml && link->linkType() == LinkMgmtType::ELinkType::eAuxiliary) ||

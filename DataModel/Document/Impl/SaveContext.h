@@ -94,6 +94,7 @@ protected:
   static bool leadsNowhere(const XAssetRef*);  // to an asset of the same document that is deleted or undone
   void unlockAssets() { m_assetLocks.reset(); }
   void _adjustXAssetRefsAndExternalLinks();
+  void copyIndirectLinks(const Document* source, bool hasUnreadXml);  // which no reference between assets names
   void fireAssetSaving();
 
   std::vector<Asset*> m_assets;

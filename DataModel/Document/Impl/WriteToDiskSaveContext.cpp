@@ -137,7 +137,9 @@ void WriteToDiskSaveContext::chooseClosedAssets(Status& status) {
 }
 
 void WriteToDiskSaveContext::copyLinksOfClosedAssets() {
-  const LinkMgr* const own = m_closedAssets.empty() ? nullptr : LinkMgr::find(m_pWhole);
+  if (m_closedAssets.empty()) return;
+  copyIndirectLinks(m_pWhole, !DocumentStreamer::packageHasBinaryManifest(m_pWhole->impl()->zipPackage()));
+  const LinkMgr* const own = LinkMgr::find(m_pWhole);
   for (const ClosedAssets::One* const one : m_closedAssets)
     for (const AssetManifest::Reference& reference : one->manifest.references)
       if (const std::shared_ptr<LinkInfo> link = own ? own->linkInfo(reference.linkName) : nullptr)
@@ -194,7 +196,7 @@ void WriteToDiskSaveContext::initialize() {
 
 boost::uuids::uuid WriteToDiskSaveContext::activeAssetGuid() const {
   if (m_pActiveAsset) return m_pActiveAsset->guid();
-  return m_pWhole ? m_pWhole->impl()->closedAssets().firstVisible() : boost::uuids::uuid();
+  return m_pWhole ? m_pWhole->impl()->closedAssets().active() : boost::uuids::uuid();
 }
 
 bool WriteToDiskSaveContext::staysHidden(const Asset* asset) const {

@@ -128,17 +128,30 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
          return "top.design";
        }},
   };
+  enum EClosed { eOne, eOneWithChanges, eAll, eAllUnloaded, eKinds };
   for (const auto& [name, write] : ways)
-    for (const bool hasUnsavedChanges : {false, true}) {
-      SCOPED_TRACE(name);
-      Document* const top = openTop();
-      Asset* const b = top->asset(L"B");
-      if (hasUnsavedChanges) dropReferences(b);
-      EXPECT_TRUE(b->close());
-      addNode(top->asset(0u), "new");
+    for (int closed = eOne; closed < eKinds; ++closed) {
+      SCOPED_TRACE(name + std::to_string(closed));
+      Document* top = openTop();
+      if (closed == eAllUnloaded) {
+        DocumentMgr::get()->impl()->closeAll();
+        top = open(path("top.design"), /*initialize*/ false);
+      }
+      if (closed == eOneWithChanges) dropReferences(top->asset(L"B"));
+      if (closed >= eAll) top->activeAsset(top->asset(L"C"));
+      EXPECT_TRUE(top->asset(L"B")->close());
+      if (closed < eAll) {
+        addNode(top->asset(0u), "new");
+      } else {
+        Alerts alerts;  // No asset is left for the document's own entity.
+        for (const wchar_t* const last : {L"C", L"Design"}) EXPECT_TRUE(top->asset(last)->close());
+        top->markDirty(/*newVersion*/ true);
+      }
       const std::string file = write(top);
       DocumentMgr::get()->impl()->closeAll();
-      EXPECT_EQ(contents(file), "Design: new root; B: in=note out=note root+ toA+ toPart+; C: root; ");
+      EXPECT_EQ(contents(file), std::string("Design: ") + (closed < eAll ? "new " : "") +
+                                    "root; B: in=note out=note root+ toA+ toPart+; C: root; ");
+      EXPECT_EQ(DocumentMgr::get()->document(path(file))->activeAsset()->name(), closed < eAll ? L"Design" : L"C");
       DocumentMgr::get()->impl()->closeAll();
     }
   EXPECT_TRUE(status.isOk()) << status.toString();
