@@ -152,22 +152,23 @@ void Backup::endReading() {
 }
 
 // Whoever forces a backup relies on it, also when the machine crashes.
-void Backup::announce(bool isWritten) {
+void Backup::announce(bool hasUnsavedChanges) {
   AutoSavedFileInfo entry = m_entry;
+  entry.hasUnsavedChanges(hasUnsavedChanges);
   if (m_place.context) entry.contextFolderName(m_place.context->name());
-  // Until the copy is written, the entry stands for the one before, which may hold what was undone since.
-  if (!isWritten && !m_place.previous.empty()) entry.hasUnsavedChanges(true);
   m_bAnnounced = RecoveryFolder::announceCopy(entry, /*flush*/ m_chain.isForced);
 }
 
+// Until the copy is written, its entry stands for the one that it replaces, which may hold what was undone since.
 bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {
-    const bool isAnnounced = m_place.subFolder.empty();
-    if (isAnnounced) announce(/*isWritten*/ false);
+    const bool isAnnounced = m_place.subFolder.empty(), hasUnsavedChanges = m_entry.hasUnsavedChanges();
+    const bool replacesOther = !m_place.name.empty();
+    if (isAnnounced) announce(hasUnsavedChanges || replacesOther);
     m_writePackage(m_status);
     if (m_status.isError()) return;
-    if (isAnnounced && !m_entry.hasUnsavedChanges() && !m_place.previous.empty()) announce(/*isWritten*/ true);
+    if (isAnnounced && !hasUnsavedChanges && replacesOther) announce(hasUnsavedChanges);
     boost::system::error_code error;
     const bool hasMetaFile =
         !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);

@@ -43,7 +43,7 @@ private:
   void guarded(Step step);
   void makeContext(const std::vector<Document*>& sortedBelow);
   void endReading();
-  void announce(bool isWritten);
+  void announce(bool hasUnsavedChanges);
 
   AutoSaveController& m_controller;
   Document* const m_pDocument;

@@ -1,6 +1,7 @@
 // When backups are made, and what they hold.
 #include "DataModel/AutoSave/AutoSaveInterruptTask.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/AutoSave/Impl/RecoveryList.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -372,6 +373,30 @@ TEST_F(BackupTest, AFailedWriteIsToldAndLeavesTheOlderCopy) {
   }
   Analytics::receiver({});
   EXPECT_GT(reports, 0);
+}
+
+// The recovery declares a document clean whose copy is announced so.
+TEST_F(BackupTest, ACopyWithAnUndoneChangeIsNeverAnnouncedAsUnchanged) {
+  Document* const document = savedDocument("a.design");
+  Alerts alerts;
+  for (int call = 1, hasFailed = true; hasFailed; ++call) {
+    SCOPED_TRACE(call);
+    edit(document->activeAsset(), 2);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+    document->transactionMgr()->undo();
+    EXPECT_FALSE(document->isDirty(false));
+    {
+      const FailingCall failing(call);
+      controller().forceCrashRecoveryBackup(document);
+      hasFailed = failing.hasFailed();
+    }
+    RecoveryList announced(controller().getAutoSavedFile(document) + L".entry");
+    announced.load(recoveryFolder().string());
+    ASSERT_EQ(announced.records().size(), 1u);
+    const bool isOlder = contentsOfCopy(document)[L"A"]["Ann"] == 2;
+    EXPECT_TRUE(announced.records().begin()->second.hasUnsavedChanges() || !isOlder);
+    EXPECT_TRUE(hasFailed || !announced.records().begin()->second.hasUnsavedChanges());
+  }
 }
 
 TEST_F(BackupTest, ACleaningWithdrawsTheBackupThatIsBeingWritten) {
