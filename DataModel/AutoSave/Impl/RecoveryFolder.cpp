@@ -214,7 +214,8 @@ void RecoveryFolder::noteNewPath(const std::wstring& recoveryPath, const std::ws
 
 std::wstring RecoveryFolder::newPathOf(const std::wstring& recoveryPath) {
   const fs::path path(recoveryPath + newPathEnding);
-  if (!fs::is_regular_file(path)) return {};
+  boost::system::error_code error;
+  if (!fs::is_regular_file(path, error)) return {};
   std::ifstream file(path.string(), std::ios::binary);
   return ToIString({std::istreambuf_iterator<char>(file), {}});
 }

@@ -240,6 +240,7 @@ TEST_F(RecoveryListTest, AnyListGetsTheCopiesThatItLacks) {
       fs::copy_file(own, copy);
       put(copy.string() + ".entry", announcement);
       putList(entry(m_folder.path() / "a.design"), recoveryFolder() / "hostile.backup.entry");
+      fs::create_directory(copy.string() + ".path");  // where a save would have noted the new path
     } else if (state == std::string("damaged")) {
       put(list(), "no XML");
     } else if (state == std::string("lost")) {
@@ -254,6 +255,7 @@ TEST_F(RecoveryListTest, AnyListGetsTheCopiesThatItLacks) {
   EXPECT_NE(textOf(copy.string() + ".entry").find(std::to_string(OS::platformProcessId())), std::string::npos);
   ASSERT_TRUE(controller().deleteAutoSaveMetaData(copy.wstring()));  // the copy stays, but is not offered again
   EXPECT_TRUE(offered().empty());
+  fs::remove(copy.string() + ".path");
 }
 
 TEST_F(RecoveryListTest, ACopyThatCannotBeClaimedSaysWhy) {
