@@ -50,7 +50,7 @@ bool AssetCopier::copy(bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLin
   for (const auto& [source, copy] : m_copies) {
     copy->impl()->isLoadingCopiedAsset(false);
     copy->impl()->sourceAsset(nullptr);
-    copy->releaseLock(L"AssetCopier");
+    copy->impl()->releaseLock();
   }
   if (copying.isError()) takeBack();
   return !copying.isError();

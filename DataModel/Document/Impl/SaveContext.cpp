@@ -21,11 +21,11 @@
 
 namespace Qv {
 SaveContext::AssetLocks::AssetLocks(const std::vector<Asset*>& assets) : m_assets(assets) {
-  for (Asset* const asset : m_assets) asset->addLock(m_name);
+  for (Asset* const asset : m_assets) asset->impl()->addLock();
 }
 
 SaveContext::AssetLocks::~AssetLocks() {
-  for (Asset* const asset : m_assets) asset->releaseLock(m_name);
+  for (Asset* const asset : m_assets) asset->impl()->releaseLock();
 }
 
 SaveContext::SaveContext(std::vector<Asset*> assets, const std::wstring& path)

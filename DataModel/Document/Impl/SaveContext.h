@@ -38,7 +38,6 @@ public:
 
   private:
     const std::vector<Asset*> m_assets;
-    const std::wstring m_name = L"SaveContext";  // Their release must not need memory.
   };
 
   virtual ~SaveContext();
