@@ -81,8 +81,8 @@ void WriteToDiskSaveContext::runStep(Status& status, const std::function<void(St
 }
 
 void WriteToDiskSaveContext::setSaveState(ESaveState state) {
-  m_saveState = state;
-  if (state != eWritePending && !m_bAutoSaving)
+  const bool wasPending = std::exchange(m_saveState, state) == eWritePending;
+  if (wasPending && state != eWritePending && !m_bAutoSaving)
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to write a document to disk as file %1%", m_path));
 }
 
