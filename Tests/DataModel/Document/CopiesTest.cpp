@@ -881,5 +881,15 @@ TEST_F(CopiesTest, ACopyTellsThatAPartHasNoFileYet) {
   Status status;
   top->saveCopyAs(path("copy.design"), status, false, false);
   EXPECT_EQ(status.toString(), L"The copy needs " + path("moved.design") + L", which has no file before it is saved.");
+
+  // One that has a file, though not from the present folder.
+  const fs::path before = fs::current_path();
+  fs::current_path(m_folder.path());
+  EXPECT_TRUE(part->path(L"relative.design"));
+  save(part);
+  fs::current_path(before);
+  status.clear();
+  top->saveCopyAs(path("copy.design"), status, false, false);
+  EXPECT_OK(status);
 }
 }
