@@ -210,7 +210,7 @@ std::wstring WriteToDiskSaveContext::folderName(const Asset* asset) const {
 ZipFolder* WriteToDiskSaveContext::assetFolder(Asset* asset) {
   const auto found = m_folders.find(asset);
   if (found != m_folders.end()) return found->second;
-  return m_pPackage ? m_pPackage->getRoot()->createFolder(folderName(asset)) : nullptr;
+  return m_pPackage ? m_folders[asset] = m_pPackage->getRoot()->createFolder(folderName(asset)) : nullptr;
 }
 
 bool WriteToDiskSaveContext::canBeWritten(const Asset* asset) {
@@ -242,9 +242,9 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   const bool isWritten = !stored;
   if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
   const bool writesBlobs = isWritten && !impl->lacksSegments();
-  ZipFolder* const folder = m_pPackage->getRoot()->createFolder(folderName(asset));
+  ZipFolder* const folder = assetFolder(asset);
+  folder->setName(folderName(asset));  // who heard of assetSaving may have renamed it
   if (stored) fillFrom(*stored, *folder, !writesBlobs);
-  m_folders[asset] = folder;
   if (isWritten) {
     m_written.insert(asset);
     impl->renumberSegmentFolders();
