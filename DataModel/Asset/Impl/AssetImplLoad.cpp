@@ -47,6 +47,8 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (!QV_CHECK(m_bInitialized)) return reportUninitialized(status);
   if (m_bFullyInitialized || !canInitializeNow() || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
+  if (AutoSaveGate::isBackupThread())  // The load's workers would wait for the end of the backup.
+    return status.addError(formatText(L"The asset %1% can't be loaded while a backup is made.", m_name));
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveGate::pass(nullptr);  // assets of other documents are loaded with it
@@ -93,19 +95,24 @@ void AssetImpl::reportUninitialized(Status& status) const {
   AppLogMgr::appLogEx(AppLogMgr::eFailure, text, "Qv::AssetImpl::fullyInitializeIfNeeded");
 }
 
-// Marks assets while they are being initialised, whatever ends it: a later try must not find them marked.
+// Marks assets while they are being initialised, whatever ends it: a later try must not find them marked. Whoever hears
+// of assetSaving may load an asset, and its blobs are not those of the copy.
 class AssetImpl::Initializing {
 public:
-  explicit Initializing(const std::vector<Asset*>& assets) : m_assets(assets) { mark(true); }
+  explicit Initializing(const std::vector<Asset*>& assets) : m_assets(assets), m_contexts(assets.size()) { mark(true); }
   ~Initializing() { mark(false); }
   Initializing(const Initializing&) = delete;
   Initializing& operator=(const Initializing&) = delete;
 
 private:
-  void mark(bool initializing) const {
-    for (const Asset* const asset : m_assets) asset->impl()->m_bFullyInitializing = initializing;
+  void mark(bool initializing) {
+    for (std::size_t i = 0; i < m_assets.size(); ++i) {
+      m_assets[i]->impl()->m_bFullyInitializing = initializing;
+      std::swap(m_assets[i]->impl()->m_pSaveContext, m_contexts[i]);
+    }
   }
   const std::vector<Asset*>& m_assets;
+  std::vector<SaveContext*> m_contexts;
 };
 
 bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status) {

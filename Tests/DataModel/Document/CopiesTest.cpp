@@ -586,17 +586,19 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
       parts->markUsed();
       EXPECT_TRUE(folder->createZipArchiveFromFile(file));
       ImageBlob::make(asset, parts->makeBlobPart(L"View", L"png", /*external*/ false, /*owner*/ false, false), file);
+      if (then) then(asset);
     }
     std::wstring file;
+    std::function<void(Asset*)> then;
   } receiver;
   const auto show = [&](const char* view) { receiver.file = writeFile("view.png", view); };
   const auto views = [this](const std::wstring& file) {
     std::string views;
     Status status;
     const std::unique_ptr<ZipPackage> package = ZipPackage::open(file, status);
-    for (const wchar_t* const asset : {L"Design[Active]", L"B"})
+    for (unsigned asset = 0; asset < package->getRoot()->folders(); ++asset)
       for (const wchar_t* const name : {L"View.BlobFolder", L"Views.BlobParts"}) {
-        const ZipFolder* const folder = package->getRoot()->getFolder(asset)->getFolder(name);
+        const ZipFolder* const folder = package->getRoot()->folder(asset)->getFolder(name);
         for (unsigned i = 0; folder && i < folder->parts(); ++i)
           if (folder->extractPartToFile(path("out"), folder->part(i)->getName())) views += readFile(path("out"));
         views += " ";
@@ -627,6 +629,22 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
       EXPECT_EQ(views(copy).size(), 10u) << views(copy);
       EXPECT_EQ(contents(copy), m_saved);
     }
+    show("7");
+    const Images renamed{{"i", "first"}, {"C/j", m_saved.at("B/j")}};
+    Status refused;
+    receiver.then = [&](Asset* asset) {
+      asset->fullyInitializeIfNeeded(refused);
+      if (asset->name() == L"B") asset->rename(m_status, L"C");
+    };
+    const std::wstring copy = backup(document);
+    EXPECT_TRUE(refused.isError());
+    EXPECT_EQ(views(copy).size(), 10u) << views(copy);
+    receiver.then = [&](Asset* asset) { asset->fullyInitializeIfNeeded(m_status); };
+    document->saveCopyAs(path("copy.design"), m_status, false, false);
+    receiver.then = {};
+    EXPECT_EQ(views(path("copy.design")), "7 7 7 7 ");
+    for (const std::wstring& file : {copy, path("copy.design")}) EXPECT_EQ(contents(file), renamed);
+    EXPECT_EQ(contents(document), renamed);
     document->close();
   }
   EXPECT_OK(m_status);
