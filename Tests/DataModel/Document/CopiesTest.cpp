@@ -605,11 +605,14 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
       }
     return views;
   };
+  const Images saved{{"i", "first"}, {"n", "note"}, *m_saved.find("B/j")};
   for (const bool isBinary : {true, false}) {
     SCOPED_TRACE(isBinary);
     show("1");
     PersistenceOptionGroup::binaryPersistence(isBinary);
     Document* document = createSaved();
+    addNote(document->asset(0u), "n", "note", /*external*/ false);
+    save(document);
     PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
     EXPECT_EQ(views(path("a.design")), "1 1 1 1 ");
     show("2");
@@ -619,7 +622,7 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
       show(view);
       const std::wstring copy = backup(document, /*force*/ *view == '3');
       EXPECT_EQ(views(copy), boost::replace_all_copy(std::string("3 3 3 3 "), "3", view));
-      EXPECT_EQ(contents(copy), m_saved);
+      EXPECT_EQ(contents(copy), saved);
     }
     document = reopened(document, /*initialize*/ false);
     show("6");  // Nothing tells which parts the entities need.
@@ -627,10 +630,10 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
          {backup(document), (document->saveCopyAs(path("copy.design"), m_status, false, false), path("copy.design"))}) {
       EXPECT_EQ(views(copy).substr(0, 2), "6 ");
       EXPECT_EQ(views(copy).size(), 10u) << views(copy);
-      EXPECT_EQ(contents(copy), m_saved);
+      EXPECT_EQ(contents(copy), saved);
     }
     show("7");
-    const Images renamed{{"i", "first"}, {"C/j", m_saved.at("B/j")}};
+    const Images renamed{{"i", "first"}, {"n", "note"}, {"C/j", m_saved.at("B/j")}};
     Status refused;
     receiver.then = [&](Asset* asset) {
       asset->fullyInitializeIfNeeded(refused);
