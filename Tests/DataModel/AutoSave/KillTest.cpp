@@ -239,6 +239,14 @@ void KilledWorker::check(const std::map<std::string, int>& atLeast) const {
     values[nameOf(document)] = std::max(values[nameOf(document)], value(document));
     EXPECT_EQ(blob(document)->storedText(), std::to_string(value(document))) << nameOf(document);
   }
+  // What was saved in a context is kept beside the original. A kill may come before the journal forgets its copy.
+  for (const fs::directory_entry& entry : fs::directory_iterator(m_place)) {
+    const std::string name = entry.path().stem().string();
+    if (name.find(" (other version") == name.npos || DocumentMgr::get()->document(path(design(name)))) continue;
+    Document* const kept = open(design(name));
+    values[nameOf(kept)] = std::max(values[nameOf(kept)], value(kept));
+    kept->close();
+  }
   for (const auto& [name, number] : atLeast)
     EXPECT_GE(values[name.substr(0, name.find(' '))], number) << name << " in " << openFiles();
 }
