@@ -12,8 +12,7 @@
 //   assetClosing             it is about to be deleted; its entities are still there
 //
 // Receivers are called on the UI thread, but those of assetSaving, assetRefAdded and assetRefDeleted on the thread that
-// does the work. A receiver cannot close or erase the asset that its event is about, nor close its document. While a
-// backup is made it can load none.
+// does the work. A receiver cannot close or erase the asset that its event is about, nor close its document.
 #include "Platform/Events/Event.h"
 #include "Platform/Objects/ObjectPath.h"
 

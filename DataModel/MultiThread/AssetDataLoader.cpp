@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -57,7 +58,8 @@ std::vector<Segment*> AssetDataLoader::segments() const {
 }
 
 void AssetDataLoader::load(Status& status) {
-  const bool multiThreaded = m_bBinary && MultiThreadOptionGroup::multiThreadLoad();
+  // Workers would wait for the end of a backup whose receiver loads something.
+  const bool multiThreaded = m_bBinary && MultiThreadOptionGroup::multiThreadLoad() && !AutoSaveGate::isBackupThread();
   std::vector<Asset*> assets;  // those with something to load
   std::vector<bool> wereLoaded;
   std::vector<unsigned> segmentCounts;

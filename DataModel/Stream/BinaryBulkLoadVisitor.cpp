@@ -1,6 +1,7 @@
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
@@ -18,7 +19,9 @@ namespace Qv {
 namespace {
 constexpr std::size_t grain = 64;  // entities that one thread takes at least
 
-bool isParallel(std::size_t entities) { return entities > grain && MultiThreadOptionGroup::multiThreadLoad(); }
+bool isParallel(std::size_t entities) {
+  return entities > grain && MultiThreadOptionGroup::multiThreadLoad() && !AutoSaveGate::isBackupThread();
+}
 
 template <class Work>
 void forRange(std::size_t size, const char* workerName, Work work) {

@@ -47,8 +47,6 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (!QV_CHECK(m_bInitialized)) return reportUninitialized(status);
   if (m_bFullyInitialized || !canInitializeNow() || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
-  if (AutoSaveGate::isBackupThread())  // The load's workers would wait for the end of the backup.
-    return status.addError(formatText(L"The asset %1% can't be loaded while a backup is made.", m_name));
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveGate::pass(nullptr);  // assets of other documents are loaded with it

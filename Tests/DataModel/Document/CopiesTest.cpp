@@ -634,14 +634,12 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
     }
     show("7");
     const Images renamed{{"i", "first"}, {"n", "note"}, {"C/j", m_saved.at("B/j")}};
-    Status refused;
     receiver.then = [&](Asset* asset) {
-      asset->fullyInitializeIfNeeded(refused);
+      asset->fullyInitializeIfNeeded(m_status);
       if (asset->name() == L"B") asset->rename(m_status, L"C");
     };
     const std::wstring copy = backup(document);
-    EXPECT_TRUE(refused.isError());
-    EXPECT_EQ(views(copy).size(), 10u) << views(copy);
+    EXPECT_EQ(views(copy), "7 7 7 7 ");
     receiver.then = [&](Asset* asset) { asset->fullyInitializeIfNeeded(m_status); };
     document->saveCopyAs(path("copy.design"), m_status, false, false);
     receiver.then = {};
