@@ -2,10 +2,10 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
-#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MultiThread/ParallelLoad.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactor/DMDocumentTransactor.h"
@@ -15,7 +15,6 @@
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Time.h"
-#include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
 #include <map>
@@ -58,8 +57,7 @@ std::vector<Segment*> AssetDataLoader::segments() const {
 }
 
 void AssetDataLoader::load(Status& status) {
-  // Workers would wait for the end of a backup whose receiver loads something.
-  const bool multiThreaded = m_bBinary && MultiThreadOptionGroup::multiThreadLoad() && !AutoSaveGate::isBackupThread();
+  const bool multiThreaded = m_bBinary && canLoadInParallel();
   std::vector<Asset*> assets;  // those with something to load
   std::vector<bool> wereLoaded;
   std::vector<unsigned> segmentCounts;

@@ -2,10 +2,10 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MultiThread/ParallelLoad.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Events/FeatureFlags.h"
-#include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
 BlobFolderAndPartLoader::BlobFolderAndPartLoader(Document* document) : m_assets(document->impl()->collectAllAssets()) {}
@@ -18,7 +18,7 @@ void BlobFolderAndPartLoader::load(Status& status) {
                 [&] { m_assets[i]->impl()->loadBlobFoldersAndParts(); });
   };
   const IndexRange all(0, m_assets.size());
-  if (m_assets.size() > 1 && MultiThreadOptionGroup::multiThreadLoad())
+  if (m_assets.size() > 1 && canLoadInParallel())
     parallelFor(all, "BlobFolderAndPartLoader", loadRange);
   else
     loadRange(all);

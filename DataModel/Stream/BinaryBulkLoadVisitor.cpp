@@ -1,8 +1,8 @@
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/MemberSet.h"
+#include "DataModel/MultiThread/ParallelLoad.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
 #include "DataModel/Utility/ValidateDereference.h"
@@ -11,7 +11,6 @@
 #include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Parallel.h"
-#include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -19,9 +18,7 @@ namespace Qv {
 namespace {
 constexpr std::size_t grain = 64;  // entities that one thread takes at least
 
-bool isParallel(std::size_t entities) {
-  return entities > grain && MultiThreadOptionGroup::multiThreadLoad() && !AutoSaveGate::isBackupThread();
-}
+bool isParallel(std::size_t entities) { return entities > grain && canLoadInParallel(); }
 
 template <class Work>
 void forRange(std::size_t size, const char* workerName, Work work) {

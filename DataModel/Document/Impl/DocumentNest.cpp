@@ -11,6 +11,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MultiThread/ParallelLoad.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/AppLog.h"
@@ -218,7 +219,7 @@ void DocumentNest::readFiles(std::size_t begin, std::size_t end) {
     for (std::size_t i = range.begin(); i != range.end(); ++i)
       if (m_files[i].state == File::eRead) read(m_files[i]);
   };
-  if (m_bParallel && end - begin > 1)
+  if (m_bParallel && end - begin > 1 && canLoadInParallel())
     parallelFor(IndexRange(begin, end), "_DocumentOpener", readRange);
   else
     readRange(IndexRange(begin, end));

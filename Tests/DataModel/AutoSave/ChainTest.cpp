@@ -121,6 +121,24 @@ protected:
   Document* m_top = nullptr;
 };
 
+TEST_F(ChainTest, AReceiverCanOpenAnAssemblyInsideABackup) {
+  struct Receiver : AssetEventSite {
+    Receiver() { AssetEventSource::get()->subscribe(this); }
+    ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
+    void assetSaving(AssetEvent*) override { std::exchange(open, [] {})(); }
+    std::function<void()> open = [] {};
+  } receiver;
+  Names parts;
+  for (int i = 0; i < 20; ++i) make(parts.emplace_back("part" + std::to_string(i)));
+  make("other", parts);
+  editBoth();
+  open("other")->close();  // With this the workers are awake.
+  std::string found;
+  receiver.open = [&] { found = tree(open("other")); };
+  EXPECT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+  EXPECT_EQ(std::ranges::count(found, ' '), 19) << found;
+}
+
 TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   editBoth();
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
