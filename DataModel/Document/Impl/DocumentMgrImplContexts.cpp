@@ -51,6 +51,16 @@ bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Do
   return document->impl()->isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
 }
 
+// Those of a part that is edited in a context below the document count, too: a copy of its file leads to the original.
+bool hasChangesThatCopiesLack(const Document* document) {
+  const auto isChangedInContext = [](const Document* below) {
+    return below->contextDocumentForRWOpen() && below->isDirty(/*askAdapters*/ false);
+  };
+  return !document->isReadOnlyRefdDoc() &&
+         (document->isDirty(/*askAdapters*/ false) ||
+          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsAll(document), isChangedInContext));
+}
+
 void firePromoted(Document* document) {
   const Irrevocable irrevocable;  // The document is in its context, and whoever has asked for it must get it.
   DocumentEvent event(document, Event::eNone);
@@ -219,7 +229,7 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   if (found) {
     if (!updateRefDocForXA(found, parent, /*addToChain*/ true, status)) return nullptr;
   } else {
-    if (atSource && atSource->isDirty(/*askAdapters*/ false) && !atSource->isReadOnlyRefdDoc())
+    if (atSource && hasChangesThatCopiesLack(atSource))
       status.addWarning(
           formatText(L"%1% has changes that were not saved. The copy that is edited in the context lacks them.",
                      atSource->displayName()));

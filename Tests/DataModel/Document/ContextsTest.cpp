@@ -332,6 +332,17 @@ TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
   }
 }
 
+TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) {
+  make("part");
+  make("sub", {"part"});
+  make("top", {"sub"});
+  Document *const sub = open("sub"), *const top = open("top");
+  edit("part", sub)->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_FALSE(sub->isDirty(false));
+  edit("sub", top);
+  EXPECT_EQ(m_status.isWarning(), !GetParam());  // With copies the assembly has never shown them.
+}
+
 TEST_P(Contexts, PartThatOutlivesItsAssemblySparesWhatOthersPutInItsPlace) {
   struct Receiver : DocumentEventSite {
     void documentPreSave(DocumentEvent* event) override { std::filesystem::rename(theirs, event->document()->path()); }
