@@ -66,9 +66,10 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   findsStrongRefs();
   walk();
   if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
-  const bool allHaveBits = m_reachableEntities.empty();  // so far the list holds only the others
+  std::sort(m_reachableEntities.begin(), m_reachableEntities.end());  // so far it holds only those without a bit
+  const auto withoutBit = static_cast<std::ptrdiff_t>(m_reachableEntities.size());
   if (segment()) collect(withLeaked);
-  if (!allHaveBits) std::sort(m_reachableEntities.begin(), m_reachableEntities.end());
+  std::inplace_merge(m_reachableEntities.begin(), m_reachableEntities.end() - withoutBit, m_reachableEntities.end());
 }
 
 std::vector<StrongRef<Entity>> ReachableEntitiesVisitor::takeOwnEntities() {
