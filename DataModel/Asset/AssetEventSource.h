@@ -13,6 +13,7 @@
 //
 // Receivers are called on the UI thread, but those of assetSaving, assetRefAdded and assetRefDeleted on the thread that
 // does the work. A receiver cannot close or erase the asset that its event is about, nor close its document.
+// One of assetSaving may load and open others, and make blobs for the asset, which are written with it.
 #include "Platform/Events/Event.h"
 #include "Platform/Objects/ObjectPath.h"
 

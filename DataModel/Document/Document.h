@@ -292,9 +292,9 @@ public:
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
   // Saves nothing. True: the document is deleted with its assets, and so are those that it referenced and that
   // nothing else locks, also ones that the application has opened. It refuses while it is locked, and to receivers of
-  // events inside a save, an undo and the like. When only an undo in another document may need this one again, the
-  // answer is true, too: it stays in memory for that, but its changes are given up and no save writes them. Asked once
-  // more, it answers false.
+  // events inside a save, an undo and the like. When only an undo in another document may need this one again, it
+  // stays in memory for that, but its changes are given up and no save writes them. The answer is true then, too, or
+  // false when that was so before.
   bool close();
 
   // Contexts and read-write chains

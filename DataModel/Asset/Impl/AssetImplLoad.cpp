@@ -93,8 +93,8 @@ void AssetImpl::reportUninitialized(Status& status) const {
   AppLogMgr::appLogEx(AppLogMgr::eFailure, text, "Qv::AssetImpl::fullyInitializeIfNeeded");
 }
 
-// Marks assets while they are being initialised, whatever ends it: a later try must not find them marked. Whoever hears
-// of assetSaving may load an asset, and its blobs are not those of the copy.
+// Marks assets while they are being initialised, whatever ends it: a later try must not find them marked. A
+// receiver of assetSaving may load an asset that is being copied: meanwhile its blobs are its own, not the copy's.
 class AssetImpl::Initializing {
 public:
   explicit Initializing(const std::vector<Asset*>& assets) : m_assets(assets), m_contexts(assets.size()) { mark(true); }

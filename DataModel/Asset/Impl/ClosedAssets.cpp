@@ -31,8 +31,8 @@ void ClosedAssets::add(Asset* asset) {
 void ClosedAssets::noteActive(const Asset* asset) {
   const DocumentImpl* const document = m_pDocument->impl();
   if (asset != document->activeAsset()) return;
-  const std::vector<Asset*>& others = document->assets();
-  const bool isSuccessor = !m_activeGuid.is_nil() && !others.empty() && asset == others.front();
+  const std::vector<Asset*>& assets = document->assets();
+  const bool isSuccessor = !m_activeGuid.is_nil() && !assets.empty() && asset == assets.front();
   const Asset* const active = isSuccessor ? nullptr : document->toBeSavedActiveAsset();
   if (active) m_activeGuid = active->guid();
 }

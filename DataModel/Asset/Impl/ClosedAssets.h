@@ -34,7 +34,7 @@ public:
   const std::deque<One>& all() const { return m_assets; }
 
   bool contains(const boost::uuids::uuid&) const;
-  boost::uuids::uuid active() const;              // or the first visible one; nil when there is none
+  boost::uuids::uuid active() const;              // the one to activate when all are closed; nil without a visible one
   bool usesLink(const std::wstring& name) const;  // Its segments may use others.
   std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
   // Adds theirs to those of the assets in memory, each where it was.

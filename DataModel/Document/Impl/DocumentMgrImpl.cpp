@@ -183,7 +183,8 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   const bool isFiled = found->second.pathKey == key;
   lock.release();
   leaveEndedContexts(formerPath);
-  QV_CHECK(isFiled, "retValue.second");  // another document has the path
+  // Another document has the path, by its text and by its hash: an alert for each.
+  QV_CHECK(isFiled, "retValue.second");
   QV_CHECK(isFiled, "retValue2.second");
 }
 

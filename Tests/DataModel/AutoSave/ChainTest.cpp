@@ -125,7 +125,9 @@ TEST_F(ChainTest, AReceiverCanOpenAnAssemblyInsideABackup) {
   struct Receiver : AssetEventSite {
     Receiver() { AssetEventSource::get()->subscribe(this); }
     ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
-    void assetSaving(AssetEvent*) override { std::exchange(open, [] {})(); }
+    void assetSaving(AssetEvent*) override {
+      std::exchange(open, [] {})();
+    }
     std::function<void()> open = [] {};
   } receiver;
   Names parts;
