@@ -85,7 +85,7 @@ void CloningStream::makeClones(Segment* target) {
     if (metaType->isAbstract()) continue;
     StrongRef<Entity> clone = metaType->create(target, CloneManager::incrementHighestTargetEntityId(target));
     if (!QV_CHECK(clone, "!rEntity.isNull()")) continue;
-    clone->m_bAddinMissing = metaType != record.metaType;  // not its asset, too, which a save would pass over then
+    clone->m_bAddinMissing = metaType != record.metaType;  // The setter marks the asset, too: no save would write it.
     m_clones.push_back({&record, std::move(clone)});
   }
   if (!m_pCloningContext->isKeepAsRootEntity()) return;

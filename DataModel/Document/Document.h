@@ -34,7 +34,8 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static int getObjectCount();
-  // What description() answers for a document without a file. No translation that is added after the load reaches it.
+  // What description() answers for a document without a file. What an application adds to the StringTable is too late
+  // for it.
   static const std::wstring defaultDescription;
   static unsigned latestPersistedVersion();  // of the manifests that are written
   DocumentImpl* impl() const { return m_pImpl; }
@@ -220,7 +221,7 @@ public:
   std::map<ROType, bool> getReadOnlyStatus() const;
   bool isReadOnlyOnDisk() const;
   bool isReadOnlyCloudFile() const;
-  bool isReadOnlyRefdDoc() const;  // No save writes it: a copy that others reference, or only an undo needs it.
+  bool isReadOnlyRefdDoc() const;  // No save writes it: it is a copy for others, or only an undo needs it.
   bool isReadOnlyInParentContext(const Document* parent) const;
   void updateReadOnlyFlag();
   bool openedForEdit() const;

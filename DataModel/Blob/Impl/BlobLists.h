@@ -55,7 +55,7 @@ public:
   std::vector<Blob*> blobs() const;
   std::vector<IBlobFolder*> folders() const;
   IBlobFolder* find(const Asset*, const std::wstring& name) const;  // in any letter case; the asset is null in a stream
-  bool hasPartFolder(const Asset*) const;                           // rather than folders with one blob each
+  bool hasPartFolder(const Asset*) const;                           // at least one BlobPartFolder
   IBlobFolder* findOrMake(Owner, ZipFolder& parent, const std::wstring& name, bool isBlobFolder);
 
   // Makes the folders and parts that the zip folder holds and that are not there yet. No content is read.

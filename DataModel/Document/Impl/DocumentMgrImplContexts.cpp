@@ -51,7 +51,8 @@ bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Do
   return document->impl()->isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
 }
 
-// Those of a part that is edited in a context below the document count, too: a copy of its file leads to the original.
+// Unsaved changes of a part that is edited in a context below the document count, too: a copy of the document leads to
+// that part's original.
 bool hasChangesThatCopiesLack(const Document* document) {
   const auto isChangedInContext = [](const Document* below) {
     return below->contextDocumentForRWOpen() && below->isDirty(/*askAdapters*/ false);
