@@ -34,8 +34,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static int getObjectCount();
-  // What description() answers for a document without a file. What an application adds to the StringTable is too late
-  // for it.
+  // What description() answers for a document without a file. StringTable::add comes too late to translate it.
   static const std::wstring defaultDescription;
   static unsigned latestPersistedVersion();  // of the manifests that are written
   DocumentImpl* impl() const { return m_pImpl; }
