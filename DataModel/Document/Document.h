@@ -294,7 +294,7 @@ public:
   // nothing else locks, also ones that the application has opened. It refuses while it is locked, and to receivers of
   // events inside a save, an undo and the like. When only an undo in another document may need this one again, it
   // stays in memory for that, but its changes are given up and no save writes them. The answer is true then, too, or
-  // false when that was so before.
+  // false when that was so before. False also when it has leaked: somebody still refers to its entities.
   bool close();
 
   // Contexts and read-write chains
