@@ -10,6 +10,7 @@
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Refs/WrongTargetRemover.h"
+#include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Utility/ValidateDereference.h"
@@ -191,11 +192,14 @@ void SegmentDataLoader::loadSegments(Status& status) const {
 }
 
 // References that were read before the segment of their target was there. Whichever thread was faster, strong ones own
-// their targets from now on, and no reference names an entity of a wrong class.
+// their targets from now on, and no reference names an entity of a wrong class. On the thread of a backup a look leaves
+// them pending, so there they are set.
 void SegmentDataLoader::settleReferences() {
   StrongRefsVisitor visitor;
   for (const StrongRef<Entity>& owner : take(&Pending::ownersOfPendingRefs))
-    for (const StrongRefBase* const ref : visitor.refsOf(owner.target())) ref->get();
+    for (StrongRefBase* const ref : visitor.refsOf(owner.target()))
+      if (const RefCounted* const target = ref->get(); target && ref->isXSeg() && !ref->xSegRef()->isInterDocument())
+        ref->setTarget(target);
   std::unordered_set<Entity*> misled;
   for (Segment* const segment : m_segments)
     for (const SegmentImpl::UncheckedRef& ref : segment->impl()->takeUncheckedRefs())

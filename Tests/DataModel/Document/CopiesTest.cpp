@@ -651,6 +651,28 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
   EXPECT_OK(m_status);
 }
 
+// A segment is read before those behind it, so its references wait for them.
+TEST_F(CopiesTest, WhatAReceiverLoadsInABackupOwnsItsTargets) {
+  struct Receiver : AssetEventSite {
+    Receiver() { AssetEventSource::get()->subscribe(this); }
+    ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
+    void assetSaving(AssetEvent* event) override { event->asset()->fullyInitializeIfNeeded(status); }
+    Status status;
+  } receiver;
+  Document* document = createSaved();
+  Segment *first = document->asset(0u)->segment(0u), *second = document->asset(0u)->segment(1u);
+  second->addRoot(Node::make(second), "to");
+  first->addRoot(Node::make(first), "from");
+  StrongRef<Node>(first->rootEntity("from"))->child(StrongRef<Node>(second->rootEntity("to")));
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  save(document);
+  document = reopened(document, /*initialize*/ false);
+  backup(document);
+  EXPECT_OK(receiver.status);
+  document->asset(0u)->segment(1u)->removeRoot("to");
+  EXPECT_TRUE(StrongRef<Node>(document->asset(0u)->segment(0u)->rootEntity("from"))->child());
+}
+
 TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
   Document* const source = reopened(createSaved(), /*initialize*/ true);
   Document* const target = createSaved("target.design");
