@@ -210,7 +210,8 @@ std::wstring WriteToDiskSaveContext::folderName(const Asset* asset) const {
 ZipFolder* WriteToDiskSaveContext::assetFolder(Asset* asset) {
   const auto found = m_folders.find(asset);
   if (found != m_folders.end()) return found->second;
-  return m_pPackage ? m_folders[asset] = m_pPackage->getRoot()->createFolder(folderName(asset)) : nullptr;
+  if (!m_pPackage) return nullptr;
+  return m_folders[asset] = m_pPackage->getRoot()->createFolder(folderName(asset));
 }
 
 bool WriteToDiskSaveContext::canBeWritten(const Asset* asset) {
