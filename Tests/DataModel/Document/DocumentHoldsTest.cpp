@@ -72,6 +72,22 @@ TEST_F(DocumentHoldsTest, AnAssemblyOpensWithoutWhatWasGivenUpBelowIt) {
   EXPECT_EQ(tree(open("sub")), "sub(part)");
 }
 
+TEST_F(DocumentHoldsTest, AContextShowsWhatIsEditedThereAlsoWithoutItsComponent) {
+  for (const char* const name : {"part", "top"}) make(name);
+  Document* const top = open("top");
+  Segment* const design = root(top)->segment();
+  Status status;
+  Document* const part = DocumentMgr::get()->openForReferenceXA(path("part"), top, status, nullptr);
+  design->addRoot(Component::make(design, root(part)), "component");
+  top->transactionMgr()->start(L"Delete");
+  design->removeRoot("component");
+  top->transactionMgr()->commit();
+  edit(part, L"edited");
+  Alerts alerts;
+  EXPECT_FALSE(part->close());  // It would give up the edit.
+  EXPECT_TRUE(part->isDirty(/*askAdapters*/ false));
+}
+
 TEST_F(DocumentHoldsTest, AnApplicationCanCloseDocumentsUntilNoneAnswersTrue) {
   const DocumentMgr* const mgr = DocumentMgr::get();
   for (const bool isInWindow : {true, false})
