@@ -51,11 +51,13 @@ bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Do
   return document->impl()->isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
 }
 
-// Unsaved changes of a part that is edited in a context below the document count, too: a copy of the document leads to
-// that part's original.
+// Changes of parts that are edited in a context below the document count, too, also those saved there: a copy of the
+// document leads to the parts' originals.
 bool hasChangesThatCopiesLack(const Document* document) {
   const auto isChangedInContext = [](const Document* below) {
-    return below->contextDocumentForRWOpen() && below->isDirty(/*askAdapters*/ false);
+    const XRefContext* const context =
+        DocumentMgr::get()->impl()->xRefContext(below->contextDocumentForRWOpen(), /*create*/ false);
+    return context && (below->isDirty(/*askAdapters*/ false) || context->hasUnpublishedWork(below->absolutePath()));
   };
   return !document->isReadOnlyRefdDoc() &&
          (document->isDirty(/*askAdapters*/ false) ||
@@ -232,7 +234,8 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   } else {
     if (atSource && hasChangesThatCopiesLack(atSource))
       status.addWarning(
-          formatText(L"%1% has changes that were not saved. The copy that is edited in the context lacks them.",
+          formatText(L"%1% shows changes that are not in its file or those of its parts. "
+                     L"The copy that is edited in the context lacks them.",
                      atSource->displayName()));
     if (!hasSavedWork && !context.copy(source, copy, original, status)) return nullptr;
     found = openCopyInContext(copy, original, parent, status, node);

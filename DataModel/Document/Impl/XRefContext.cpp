@@ -250,6 +250,10 @@ bool XRefContext::wasSavedSinceCopied(const std::wstring& copy) const {
   return state != found->second.state && state != FileState();
 }
 
+bool XRefContext::hasUnpublishedWork(const std::wstring& copy) const {
+  return wasSavedSinceCopied(copy) && lacksWorkOf(m_copies.at(copy).original, copy);
+}
+
 // A package that this context did not put there was left by a process that was killed.
 bool XRefContext::mayHoldSavedWork(const Path& file, const Path& source) const {
   if (m_copies.contains(file)) return wasSavedSinceCopied(file.wstring());

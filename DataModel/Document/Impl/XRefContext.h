@@ -51,6 +51,7 @@ public:
   // removeFiles().
   bool copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original, Status& status);
   bool wasSavedSinceCopied(const std::wstring& copy) const;
+  bool hasUnpublishedWork(const std::wstring& copy) const;  // saved there, and its original lacks it
 
   // Removes what the context has put on the disk. A copy with saved work that its original lacks is moved beside
   // the original as another version of it. A copy that is open stays until documentLeft() is called for it, and so does

@@ -337,10 +337,20 @@ TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) 
   make("sub", {"part"});
   make("top", {"sub"});
   Document *const sub = open("sub"), *const top = open("top");
-  edit("part", sub)->asset(0u)->markDirty(/*newRevision*/ true);
+  Document* const part = edit("part", sub);
+  part->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_FALSE(sub->isDirty(false));
   edit("sub", top);
   EXPECT_EQ(m_status.isWarning(), !GetParam());  // With copies the assembly has never shown them.
+  for (const bool isPublished : {false, true}) {
+    m_status.clear();
+    renameAndSave(part, L"saved in the context");
+    if (isPublished)
+      std::filesystem::copy_file(part->path(), path("part"), std::filesystem::copy_options::overwrite_existing);
+    make(isPublished ? "second" : "first", {"sub"});
+    edit("sub", open(isPublished ? "second" : "first"));
+    EXPECT_EQ(m_status.isWarning(), !GetParam() && !isPublished) << ToHString(m_status.toString());
+  }
 }
 
 TEST_P(Contexts, PartThatOutlivesItsAssemblySparesWhatOthersPutInItsPlace) {
