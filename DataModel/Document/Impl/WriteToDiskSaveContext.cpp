@@ -207,11 +207,12 @@ std::wstring WriteToDiskSaveContext::folderName(const Asset* asset) const {
   return asset->name() + (asset == m_pActiveAsset ? Asset::activeSuffix() : L"") + Asset::folderExtension();
 }
 
+// Who hears of assetSaving may still rename assets, so a folder gets its name only when the asset is placed there.
 ZipFolder* WriteToDiskSaveContext::assetFolder(Asset* asset) {
   const auto found = m_folders.find(asset);
   if (found != m_folders.end()) return found->second;
   if (!m_pPackage) return nullptr;
-  return m_folders[asset] = m_pPackage->getRoot()->createFolder(folderName(asset));
+  return m_folders[asset] = m_pPackage->getRoot()->createFolder(fromUuid(asset->guid()));
 }
 
 bool WriteToDiskSaveContext::canBeWritten(const Asset* asset) {
@@ -244,7 +245,7 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
   const bool writesBlobs = isWritten && !impl->lacksSegments();
   ZipFolder* const folder = assetFolder(asset);
-  folder->setName(folderName(asset));  // who heard of assetSaving may have renamed it
+  folder->setName(folderName(asset));
   if (stored) fillFrom(*stored, *folder, !writesBlobs);
   if (isWritten) {
     m_written.insert(asset);

@@ -673,6 +673,24 @@ TEST_F(CopiesTest, WhatAReceiverLoadsInABackupOwnsItsTargets) {
   EXPECT_TRUE(StrongRef<Node>(document->asset(0u)->segment(0u)->rootEntity("from"))->child());
 }
 
+TEST_F(CopiesTest, AReceiverOfABackupCanSwapTheNamesOfAssets) {
+  struct Receiver : AssetEventSite {
+    Receiver() { AssetEventSource::get()->subscribe(this); }
+    ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
+    void assetSaving(AssetEvent* event) override {
+      event->asset()->blobFolder(L"Images", /*isBlobFolder*/ false, true);
+      if (event->asset()->name() != L"C") return;
+      Asset *const b = event->asset()->document()->asset(1u), *const c = event->asset();
+      for (const auto& [asset, name] : {std::pair(b, L"D"), {c, L"B"}, {b, L"C"}}) asset->rename(status, name);
+    }
+    Status status;
+  } receiver;
+  Document* const document = createSaved();
+  setImage(createAsset(document, L"C"), "k", writeFile("k.png", "k"));
+  EXPECT_EQ(contents(backup(document)), (Images{{"i", "first"}, {"B/k", "k"}, {"C/j", m_saved.at("B/j")}}));
+  EXPECT_OK(receiver.status);
+}
+
 TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
   Document* const source = reopened(createSaved(), /*initialize*/ true);
   Document* const target = createSaved("target.design");
