@@ -466,8 +466,9 @@ void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const Vi
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
     return;
   }
-  // The asset's own reference to it follows the entity that comes back, and may lack its target. A look finds both.
-  if (hasOwnLink && !(ref && ref->target()) && context.isUndoRedoOrAbort()) return;
+  // The asset's own reference to it follows the entity that an undo brings back, and may lack its target. A look finds
+  // both, unless that would close a cycle.
+  if (hasOwnLink && !(ref && ref->target()) && (ref || context.isUndoRedoOrAbort())) return;
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};
 }

@@ -258,9 +258,17 @@ bool isAwaited(const Segment& target, uint64 id, const VisitorContext& context) 
   return target.impl()->isAwaited(id);
 }
 
+// The target's document may have come to use this one since its entity was released. Then that is waited for.
+bool closesCycle(const Segment& target, const VisitorContext& context) {
+  const AssetImpl& source = *context.segment()->asset()->impl();
+  return context.isUndoRedoOrAbort() && !source.xAssetRef(target.asset()) && source.isRefdBy(target.asset());
+}
+
 template <class Ref>
 void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext& context) {
-  if (place.segment && !isAwaited(*place.segment, id, context)) return setTarget(ref, place.segment, id, context);
+  const bool isRefused = isStrong<Ref> && place.segment && place.link && closesCycle(*place.segment, context);
+  if (place.segment && !isRefused && !isAwaited(*place.segment, id, context))
+    return setTarget(ref, place.segment, id, context);
   if (place.isNull()) return clear(ref);
   if (place.link)
     ref.setTarget(context.segment(), place.link, place.assetGuid, place.segmentId, id, place.metaTypeName);

@@ -149,7 +149,9 @@ static XAssetRef* referenceOf(const XSegEntityRef& ref, const Asset* linked) {
 static bool keepOpen(const XSegEntityRef& ref, const Segment& target) {
   if (AutoSaveGate::isBackupThread()) return true;
   XAssetRef* const reference = referenceOf(ref, target.asset());
-  return !reference || reference->target() || reference->source()->impl()->bindAssetRef(reference, target.asset());
+  if (reference) return reference->target() || reference->source()->impl()->bindAssetRef(reference, target.asset());
+  const Segment* const source = ref.linkInfo() ? ref.sourceSegment() : nullptr;
+  return !SegmentImpl::isLiveSegment(source) || !source->asset()->impl()->isRefdBy(target.asset());
 }
 
 Entity* XSegEntityRef::resolveToOwn() {
@@ -350,6 +352,7 @@ Segment* XSegEntityRef::targetSegment(bool find) const {
     asset = reference->target();  // The link may have been led to another file since.
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!segment || isAwaitedIn(*segment)) return nullptr;
+  if (reference && !reference->target() && reference->source()->impl()->isRefdBy(asset)) return nullptr;  // a cycle
   // Until the source's own reference is there and keeps the target open, the link may still be led elsewhere.
   const bool isKeptOpen = reference ? reference->target() != nullptr : !m_pLinkInfo;
   if (isKeptOpen && !AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;

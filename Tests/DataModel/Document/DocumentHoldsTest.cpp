@@ -159,6 +159,22 @@ TEST_F(DocumentHoldsTest, AnUndoBringsBackAComponentWhosePartIsAway) {
   EXPECT_EQ(root(partShownBy(open("top")))->name(), L"part");
 }
 
+TEST_F(DocumentHoldsTest, AnUndoWaitsForAPartThatUsesItsFormerAssembly) {
+  for (const bool copies : {true, false}) {
+    const ReferenceSpecificVersionSwitch mode(copies);
+    make("part");
+    Document* const top = holderOf("part", L"");
+    Document* const part = open("part");
+    Segment* const design = root(part)->segment();
+    design->addRoot(Component::make(design, root(top)), "component");
+    top->transactionMgr()->undo();
+    for (Document* const document : {top, part}) save(document);
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(root(partShownBy(open("part")))->name(), L"top");
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
 TEST_F(DocumentHoldsTest, AnEditOfWhatAnUndoBringsBackIsToldAndCanBeSavedElsewhere) {
   make("part");
   Document* const top = holderOf("part", L"given up");
