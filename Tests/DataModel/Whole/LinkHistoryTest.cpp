@@ -1,6 +1,7 @@
 // Random histories of links. Components are inserted, led to other files, lost and found again, while their documents
 // are edited, undone, saved, closed and opened. Each shows the part that a model says, and its link leads there.
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -101,6 +102,7 @@ private:
   void replay(OpenDesign&, bool undoing);
   void save(OpenDesign&);
   void saveAs(OpenDesign&);
+  static void expectAllSaved(const Status&);
   void saveCopy(OpenDesign&);
   std::shared_ptr<LinkInfo> anyLink(const OpenDesign&);
   static bool isOnlyLink(const OpenDesign&, const std::wstring& name);
@@ -384,11 +386,19 @@ void LinkHistoryTest::loadPart(OpenDesign& open) {
 
 // Files
 
+// A save tells of changes to a part that an undo has brought back after others had opened its file.
+void LinkHistoryTest::expectAllSaved(const Status& status) {
+  const bool isAnyLeft = std::ranges::any_of(DocumentMgr::get()->impl()->documents(), [](const Document* document) {
+    return document->impl()->hasSteppedAside() && document->isDirty(/*askAdapters*/ false);
+  });
+  EXPECT_TRUE(status.isOk() || (isAnyLeft && status.isWarning())) << ToHString(status.toString());
+}
+
 void LinkHistoryTest::save(OpenDesign& open) {
   log("save " + nameOf(open));
   Status status;
   EXPECT_TRUE(open.document->save(status));
-  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  expectAllSaved(status);
 }
 
 // The links of those that use it follow, also one that an undo may bring back.
@@ -401,7 +411,7 @@ void LinkHistoryTest::saveAs(OpenDesign& open) {
   open.path = path;
   Status status;
   open.document->saveAs(path, status);
-  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  expectAllSaved(status);
 }
 
 void LinkHistoryTest::saveCopy(OpenDesign& open) {
