@@ -177,11 +177,11 @@ std::vector<File> ContextHistoryTest::expectedFiles(const Document* document) co
   if (document->openedForReferenceinXA()) {
     if (const auto file = m_files.find(document->path()); file != m_files.end()) return {file->second};
     const std::set<Document*> seen = reachedFrom(windows());  // A copy that only an undo needs makes way for a new one.
+    std::vector<File> seenFiles;
     for (const auto& [other, open] : m_open)
-      if (isSharedCopy(other) && originalOf(other) == originalOf(document)) {
-        if (seen.contains(other)) return {open.file};
-        files.push_back(open.file);
-      }
+      if (isSharedCopy(other) && originalOf(other) == originalOf(document))
+        (seen.contains(other) ? seenFiles : files).push_back(open.file);
+    if (!seenFiles.empty()) return seenFiles;
   }
   const auto file = m_files.find(originalOf(document));
   if (file != m_files.end()) files.push_back(file->second);
