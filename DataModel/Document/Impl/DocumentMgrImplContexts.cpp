@@ -51,17 +51,18 @@ bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Do
   return document->impl()->isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
 }
 
-// Changes of parts that are edited in a context below the document count, too, also those saved there: a copy of the
-// document leads to the parts' originals.
+// Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
+// those parts' originals. The other parts it shares with the document.
 bool hasChangesThatCopiesLack(const Document* document) {
-  const auto isChangedInContext = [](const Document* below) {
-    const XRefContext* const context =
-        DocumentMgr::get()->impl()->xRefContext(below->contextDocumentForRWOpen(), /*create*/ false);
-    return context && (below->isDirty(/*askAdapters*/ false) || context->hasUnpublishedWork(below->absolutePath()));
+  const XRefContext* const context =
+      DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
+  const auto isChangedInContext = [](const Document* part) {
+    return part->contextDocumentForRWOpen() && hasChangesThatCopiesLack(part);
   };
   return !document->isReadOnlyRefdDoc() &&
          (document->isDirty(/*askAdapters*/ false) ||
-          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsAll(document), isChangedInContext));
+          (context && context->hasUnpublishedWork(document->absolutePath())) ||
+          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsDirect(document), isChangedInContext));
 }
 
 void firePromoted(Document* document) {

@@ -342,6 +342,12 @@ TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) 
   EXPECT_FALSE(sub->isDirty(false));
   edit("sub", top);
   EXPECT_EQ(m_status.isWarning(), !GetParam());  // With copies the assembly has never shown them.
+  m_status.clear();
+  make("above", {"sub"});
+  make("whole", {"above"});
+  open("above");
+  edit("above", open("whole"));
+  EXPECT_TRUE(m_status.isOk()) << ToHString(m_status.toString());  // In place it uses the same subassembly.
   for (const bool isPublished : {false, true}) {
     m_status.clear();
     renameAndSave(part, L"saved in the context");
