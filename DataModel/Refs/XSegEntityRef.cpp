@@ -124,8 +124,9 @@ unsigned int XSegEntityRef::targetSegmentId() const {
 // While another thread reads the segment, its entities are there but not yet whole.
 Entity* XSegEntityRef::resolve() {
   if (m_bResolved) return m_pTarget;
-  Segment* const segment = targetSegment(true);
+  Segment* const segment = findSegment();
   if (!SegmentImpl::isLiveSegment(segment) || (!segment->isBulkLoaded() && segment->existsOnDisk())) return nullptr;
+  if (wouldCloseCycle(*segment)) return nullptr;
   Entity* const entity = segment->impl()->_entity(m_targetEntityId);
   if (!entity) return nullptr;
   const bool isTargetFitting = !m_acceptsTarget || m_acceptsTarget(entity);
@@ -155,7 +156,7 @@ static bool keepOpen(const XSegEntityRef& ref, const Segment& target) {
 }
 
 Entity* XSegEntityRef::resolveToOwn() {
-  const Segment* const segment = targetSegment(true);
+  const Segment* const segment = findSegment();
   const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
   if (document && Occupation::isWithOtherThread(document)) return nullptr;
   return document && segment->isBulkLoaded() && !keepOpen(*this, *segment) ? nullptr : resolve();
@@ -336,9 +337,22 @@ bool XSegEntityRef::isAwaitedIn(const Segment& segment) const {
   return segment.impl()->isAwaited(m_targetEntityId);
 }
 
+// It takes a walk over the documents above the source, so a look asks only once there is something to see.
+bool XSegEntityRef::wouldCloseCycle(const Segment& target) const {
+  if (&target == m_pTargetSegment) return false;  // The reference keeps it open.
+  const XAssetRef* const reference = referenceOf(*this, target.asset());
+  return reference && !reference->target() && reference->source()->impl()->isRefdBy(target.asset());
+}
+
 Segment* XSegEntityRef::targetSegment(bool find) const {
+  if (!find) return m_pTargetSegment;
+  Segment* const segment = findSegment();
+  return SegmentImpl::isLiveSegment(segment) && wouldCloseCycle(*segment) ? nullptr : segment;
+}
+
+Segment* XSegEntityRef::findSegment() const {
   const bool mayBeOpenedAgain = isInterDocument() && !SegmentImpl::isLiveSegment(m_pTargetSegment);
-  if ((m_pTargetSegment && !mayBeOpenedAgain) || !find || m_bResolved) return m_pTargetSegment;
+  if ((m_pTargetSegment && !mayBeOpenedAgain) || m_bResolved) return m_pTargetSegment;
   const Document* document = nullptr;
   if (m_pLinkInfo)
     document = m_pLinkInfo->toDocument();
@@ -352,7 +366,6 @@ Segment* XSegEntityRef::targetSegment(bool find) const {
     asset = reference->target();  // The link may have been led to another file since.
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!segment || isAwaitedIn(*segment)) return nullptr;
-  if (reference && !reference->target() && reference->source()->impl()->isRefdBy(asset)) return nullptr;  // a cycle
   // Until the source's own reference is there and keeps the target open, the link may still be led elsewhere.
   const bool isKeptOpen = reference ? reference->target() != nullptr : !m_pLinkInfo;
   if (isKeptOpen && !AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;

@@ -66,6 +66,8 @@ public:
 
 private:
   bool isAwaitedIn(const Segment& segment) const;
+  bool wouldCloseCycle(const Segment& target) const;
+  Segment* findSegment() const;
 
   Segment* m_pSourceSegment = nullptr;
   std::shared_ptr<LinkInfo> m_pLinkInfo;
