@@ -117,9 +117,9 @@ void XAssetRef::decreaseCount() {
 }
 
 void XAssetRef::target(Asset* target) {
-  if (target == m_pTarget) return;
-  if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);
-  m_pTarget = target;
+  Asset* const former = m_pTarget.exchange(target);
+  if (target == former) return;
+  if (former) AssetDependencyMgr::get().removeDependency(m_pSource, former);
   if (!target) return;
   AssetDependencyMgr::get().addDependency(m_pSource, target);
   m_targetAssetGuid = target->guid();

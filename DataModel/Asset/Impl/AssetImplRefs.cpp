@@ -134,13 +134,14 @@ XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, cons
                                     savedPhysicalChange));
 }
 
+// The threads of a save may do this at once: many entities share a reference, and the save may be the first to look.
 bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
   if (ref->target()) return ref->target() == target;
   if (target->document() == m_pDocument || isRefdBy(target)) return false;
   AutoSaveGate::pass(nullptr);
   ref->target(target);
   const ScopedLock lock(m_lock, ScopedLock::eWriter);
-  m_refsByTarget.emplace(target, ref);
+  if (entryOf(m_refsByTarget, target, ref) == m_refsByTarget.end()) m_refsByTarget.emplace(target, ref);
   return true;
 }
 

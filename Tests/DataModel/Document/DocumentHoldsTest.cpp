@@ -175,6 +175,29 @@ TEST_F(DocumentHoldsTest, AnUndoWaitsForAPartThatUsesItsFormerAssembly) {
   }
 }
 
+// The threads of a save find the parts side by side, and many components share a reference.
+TEST_F(DocumentHoldsTest, AnUndoBringsBackComponentsThatASaveWasTheFirstToLookAt) {
+  std::vector<std::string> parts;
+  for (int i = 0; i < 50; ++i) make(parts.emplace_back("part" + std::to_string(i)));
+  make("top");
+  Document* top = open("top");
+  Segment* design = root(top)->segment();
+  for (int i = 0; i < 5000; ++i)
+    design->addRoot(Component::make(design, root(open(parts[i % 50])), ELinkType::eDerived), std::to_string(i));
+  save(top);
+  DocumentMgr::get()->impl()->closeAll();
+  top = open("top");
+  design = root(top)->segment();
+  for (const std::string& part : parts) root(open(part));
+  save(top);
+  for (const std::string& part : parts) EXPECT_EQ(open(part)->lockCount(), 1u);
+  top->transactionMgr()->start(L"Delete");
+  for (int i = 0; i < 5000; ++i) design->removeRoot(std::to_string(i));
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  EXPECT_TRUE(StrongRef<Component>(design->rootEntity("0"))->part());
+}
+
 TEST_F(DocumentHoldsTest, AnEditOfWhatAnUndoBringsBackIsToldAndCanBeSavedElsewhere) {
   make("part");
   Document* const top = holderOf("part", L"given up");
