@@ -86,13 +86,8 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
 XAssetRef::~XAssetRef() {
   if (m_bCopyForSave) return;
   const Irrevocable irrevocable;
-  if (const std::shared_ptr<LinkInfo> own = link(); own && !LinkUtility::isIndirectLink(own)) {
+  if (const std::shared_ptr<LinkInfo> own = link(); own && !LinkUtility::isIndirectLink(own))
     own->linkMgr()->removeLink(own->name(), /*removeAll*/ false);
-    // An undo brings back the part that is open, with a new link. What still waits by the old one has to find that
-    // part, also when the old one was led to another file.
-    if (m_pTarget && own->toDocument() != target()->document() && !own->linkMgr()->impl()->holds(own))
-      own->pointAt(target()->document());
-  }
   if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);
   if (m_pTarget && !m_linkName.empty() && !link())
     m_pSource->document()->impl()->removeFromRefdRWDocChain(target()->document(), m_pSource->document());

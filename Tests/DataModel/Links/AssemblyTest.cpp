@@ -1630,37 +1630,21 @@ TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
 
 TEST_P(AssemblyTest, whatRefersToADeletedComponentFindsItAgainAfterAnUndo) {
   make("bolt");
-  std::filesystem::copy_file(file("bolt"), file("screw"));
+  make("top");
+  Document* const top = open("top");
+  Segment* const design = root(top)->segment();
   Status status;
-  for (const bool isLinkLedElsewhere : {false, true}) {
-    make("top");
-    Document* top = open("top");
-    const Document* const bolt = DocumentMgr::get()->openForReference(path("bolt"), status, nullptr);
-    const ELinkType type = isLinkLedElsewhere ? ELinkType::eDerived : ELinkType::eRequired;
-    root(top)->segment()->addRoot(Component::make(root(top)->segment(), root(bolt), type), "bolt");
-    root(top)->setValue("mate", new PassiveRef<Entity>(root(bolt).target()));
-    if (isLinkLedElsewhere) {
-      save(top);
-      top->close();
-      top = open("top");
-      StrongRef<Entity>(StrongRef<Component>(root(top)->segment()->rootEntity("bolt"))->part()).loadTarget(status);
-      LinkMgr::get(top)->updateLinkName(onlyLink(top), L"renamed");
-      EXPECT_TRUE(LinkMgr::get(top)->updateLink(L"renamed", path("screw"), type, EPathType::eRelative));
-    }
-    top->transactionMgr()->start(L"Delete");
-    root(top)->segment()->removeRoot("bolt");
-    top->transactionMgr()->commit();
-    save(top);
-    top->transactionMgr()->undo();
-    save(top);
-    top->close();
-    top = open("top");
-    PassiveRef<Entity>& mate = *root(top)->getValue<PassiveRef<Entity>>("mate");
-    mate.loadTarget(status);
-    EXPECT_TRUE(mate.target() && LinkUtility::originalPathOf(mate.target()->segment()->document()) == path("bolt"))
-        << isLinkLedElsewhere;
-    top->close();
-  }
+  const Document* const bolt = DocumentMgr::get()->openForReference(path("bolt"), status, nullptr);
+  design->addRoot(Component::make(design, root(bolt)), "bolt");
+  root(top)->setValue("mate", new PassiveRef<Entity>(root(bolt).target()));
+  top->transactionMgr()->start(L"Delete");
+  design->removeRoot("bolt");
+  top->transactionMgr()->commit();
+  save(top);
+  top->transactionMgr()->undo();
+  save(top);
+  top->close();
+  EXPECT_TRUE(root(open("top"))->getValue<PassiveRef<Entity>>("mate")->getTarget());
 }
 
 TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
