@@ -1628,6 +1628,36 @@ TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
   }
 }
 
+// What a derived link leads to is opened at the first use, so nothing but the link tells the part.
+TEST_P(AssemblyTest, aDerivedComponentFollowsItsLinkAlsoAfterAnUndo) {
+  for (const char* const name : {"bolt", "top"}) make(name);
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  Document* top = open("top");
+  Status status;
+  const Document* const bolt = DocumentMgr::get()->openForReference(path("bolt"), status, nullptr);
+  root(top)->segment()->addRoot(Component::make(root(top)->segment(), root(bolt), ELinkType::eDerived), "part");
+  save(top);
+  top->close();
+  const auto loadedPart = [&] {
+    StrongRef<Entity> part = StrongRef<Component>(root(top)->segment()->rootEntity("part"))->part();
+    part.loadTarget(status);
+    return part;
+  };
+  top = open("top");
+  EXPECT_TRUE(loadedPart());
+  EXPECT_TRUE(
+      LinkMgr::get(top)->updateLink(onlyLink(top)->name(), path("screw"), ELinkType::eDerived, EPathType::eRelative));
+  top->transactionMgr()->start(L"Delete");
+  root(top)->segment()->removeRoot("part");
+  top->transactionMgr()->commit();
+  top->transactionMgr()->undo();
+  save(top);
+  top->close();
+  top = open("top");
+  const StrongRef<Entity> part = loadedPart();
+  EXPECT_TRUE(part && LinkUtility::originalPathOf(part->segment()->document()) == path("screw"));
+}
+
 TEST_P(AssemblyTest, whatRefersToADeletedComponentFindsItAgainAfterAnUndo) {
   make("bolt");
   make("top");
