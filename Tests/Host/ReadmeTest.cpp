@@ -18,8 +18,8 @@ namespace fs = std::filesystem;
 fs::path programs() { return fs::read_symlink("/proc/self/exe").parent_path(); }
 fs::path source() { return programs() / "../../.."; }
 
-std::vector<std::string> readme() {
-  std::ifstream file(source() / "README.md");
+std::vector<std::string> linesOf(const char* page) {
+  std::ifstream file(source() / page);
   std::vector<std::string> lines;
   for (std::string line; std::getline(file, line);) lines.push_back(line);
   return lines;
@@ -52,7 +52,7 @@ std::string typed(const std::string& text) {
 }
 
 TEST(Readme, ItsSessionsRunAsShown) {
-  const std::vector<std::string> lines = readme();
+  const std::vector<std::string> lines = linesOf("README.md");
   const std::string start = "    $ ./run";
   auto line = std::find(lines.begin(), lines.end(), start);
   ASSERT_NE(line, lines.end());
@@ -74,7 +74,7 @@ TEST(Readme, ItsSessionsRunAsShown) {
 
 TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
   const TemporaryFolder folder;
-  const std::vector<std::string> lines = readme();
+  const std::vector<std::string> lines = linesOf("USING.md");
   {
     std::ofstream script(folder.path() / "cut.py");
     auto line = std::find(lines.begin(), lines.end(), "    import json");
@@ -102,23 +102,25 @@ TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
 TEST(Readme, ItsCodeIsTheExample) {
   std::ifstream file(source() / "Examples/Staff/main.cpp");
   const std::string example(std::istreambuf_iterator<char>(file), {});
-  std::size_t found = 0;
-  bool isCode = false;
-  for (const std::string& line : readme()) {
-    if (line.starts_with("```")) {
-      isCode = line == "```cpp";
-    } else if (isCode) {
-      ASSERT_NE(found = example.find(line + '\n', found), std::string::npos) << line;
+  for (const char* const page : {"README.md", "USING.md"}) {
+    std::size_t found = 0;
+    bool isCode = false;
+    for (const std::string& line : linesOf(page)) {
+      if (line.starts_with("```")) {
+        isCode = line == "```cpp";
+      } else if (isCode) {
+        ASSERT_NE(found = example.find(line + '\n', found), std::string::npos) << line;
+      }
     }
+    EXPECT_GT(found, 0u) << page;
   }
-  EXPECT_GT(found, 0u);
 }
 
 TEST(Readme, ItsTableNamesWhatExists) {
   const std::regex row(R"(\| [^|]+ \| ([^|]+) \| `([^|]+)` \| ([^|]*)\|)"), word(R"(\w+)");
   const std::string help = typed("help\nexit\n");
   int rows = 0;
-  for (const std::string& line : readme()) {
+  for (const std::string& line : linesOf("README.md")) {
     std::smatch cells;
     if (!std::regex_match(line, cells, row)) continue;
     ++rows;

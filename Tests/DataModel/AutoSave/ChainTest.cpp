@@ -14,6 +14,7 @@
 #include "DataModel/Utility/DocumentSavability.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
@@ -22,7 +23,6 @@
 #include "Tests/CloudFolder.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <algorithm>
@@ -465,7 +465,7 @@ TEST_F(ChainTest, WhoHearsThatABackupIsDeletedMayCloseWhatHoldsItsDocument) {
   Document* const part = open("part");
   Segment* const design = root(closer.top)->segment();
   closer.top->transactionMgr()->start(L"Insert");
-  design->addRoot(AssemblyTests::Component::make(design, root(part)), "component");
+  design->addRoot(Examples::Component::make(design, root(part)), "component");
   closer.top->transactionMgr()->commit();
   closer.top->transactionMgr()->undo();
   root(part)->name(L"given up");

@@ -4,14 +4,14 @@
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 namespace Qv {
 namespace {
-using AssemblyTests::Component;
+using Examples::Component;
 
 class DocumentHoldsTest : public LinkedDocumentsTest {
 protected:

@@ -23,6 +23,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/CatchInto.h"
@@ -30,7 +31,6 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
 #include "Tests/DataModel/Document/Listener.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <atomic>
@@ -43,7 +43,7 @@
 
 namespace Qv {
 namespace {
-using AssemblyTests::Component;
+using Examples::Component;
 
 struct AssemblyOptions {
   bool copies, threads, binary;

@@ -7,10 +7,10 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -23,8 +23,8 @@
 
 namespace Qv::WholeTests {
 namespace {
-using AssemblyTests::Component;
 using EntityTests::Node;
+using Examples::Component;
 struct OpenDesign;
 
 // A root entity: a body, or a component, which shows an item of another document.

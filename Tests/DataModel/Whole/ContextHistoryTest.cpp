@@ -12,6 +12,7 @@
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/LibraryMgr.h"
 #include "DataModel/Utility/TemplateLibrary.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
@@ -20,7 +21,6 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/Mesh.h"
@@ -30,7 +30,7 @@
 
 namespace Qv::ContextHistory {
 namespace {
-using AssemblyTests::Component;
+using Examples::Component;
 using WholeTests::Mesh;
 
 // What a file holds.

@@ -5,9 +5,9 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/SaveListener.h"
@@ -22,7 +22,7 @@
 namespace Qv::ProjectHistory {
 namespace {
 namespace fs = std::filesystem;
-using AssemblyTests::Component;
+using Examples::Component;
 using Path = std::string;
 struct OpenProjectFile;
 

@@ -11,10 +11,10 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Examples/Assembly/Component.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
-#include "Tests/DataModel/Links/Component.h"
 #include "Tests/DataModel/Whole/Choices.h"
 #include "Tests/DataModel/Whole/Mesh.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -28,8 +28,8 @@
 
 namespace Qv::RequestHistories {
 namespace {
-using AssemblyTests::Component;
 using EntityTests::Node;
+using Examples::Component;
 using WholeTests::Mesh;
 
 // What the roots of a design show, by asset and name. The root "name" tells the design, which uses only those of lower

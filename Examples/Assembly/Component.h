@@ -9,7 +9,7 @@ namespace Qv {
 class XAssetRef;
 }
 
-namespace Qv::AssemblyTests {
+namespace Qv::Examples {
 class Component : public Entity {
   QV_ENTITY_CLASS(Component)
 

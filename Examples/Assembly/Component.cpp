@@ -1,4 +1,4 @@
-#include "Tests/DataModel/Links/Component.h"
+#include "Component.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
@@ -13,7 +13,7 @@
 
 #include <utility>
 
-namespace Qv::AssemblyTests {
+namespace Qv::Examples {
 QV_IMPLEMENT_ENTITY_CLASS(Component, Entity, "", "0C4E7B52-3A9D-4D8E-8F1B-62D5A7C3E910", 0)
 
 void Component::initializeMemberSet(std::uint32_t, MemberSet* set) {
