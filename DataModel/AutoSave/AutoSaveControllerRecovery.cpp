@@ -51,8 +51,7 @@ Document* openSaved(const std::wstring& path, Status& status) {
   DocumentMgr* const mgr = DocumentMgr::get();
   if (LinkUtility::getContextFolderFilePath(path).empty()) return mgr->open(path, status, nullptr);
   bool isOpen = false;
-  Document* const document = mgr->impl()->openForReference(path, LinkUtility::originalOfCopy(path), /*noUI*/ false,
-                                                           /*noGraphics*/ false, status, isOpen, /*node*/ nullptr);
+  Document* const document = mgr->impl()->openForReference({path, LinkUtility::originalOfCopy(path)}, status, isOpen);
   if (!document || isOpen) return document;
   const TopLevelDocumentBeingOpened topLevel(document);
   document->impl()->postOpen();

@@ -70,8 +70,8 @@ Document* DocumentMgr::open(const std::wstring& path, bool noUI, bool noGraphics
   const std::shared_ptr<DocumentNode> node = graph ? graph->getRootNode() : nullptr;
   const std::wstring nodePath = node ? node->filePath() : std::wstring();
   bool alreadyOpen = false;
-  Document* const document =
-      m_pImpl->open(nodePath.empty() ? path : nodePath, noUI, noGraphics, status, alreadyOpen, node);
+  const std::wstring& file = nodePath.empty() ? path : nodePath;
+  Document* const document = m_pImpl->open({file, file, node, noUI, noGraphics}, status, alreadyOpen);
   if (document && !alreadyOpen) {
     tellOfMissingAddIns(document, status);
     const TopLevelDocumentBeingOpened topLevel(document);
@@ -107,8 +107,8 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
     return nullptr;
   }
   bool alreadyOpen = false;
-  Document* const document =
-      m_pImpl->openForReference(LinkUtility::absolutePath(copy), original, noUI, noGraphics, status, alreadyOpen, node);
+  Document* const document = m_pImpl->openForReference(
+      {LinkUtility::absolutePath(copy), original, node, noUI, noGraphics}, status, alreadyOpen);
   if (document && alreadyOpen) {
     const Irrevocable irrevocable;
     catchAndAlert([&] { document->impl()->updateContextsBelow(); });
@@ -123,8 +123,7 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
 // The file is a template: it is opened and becomes a new document, which has no path and an identifier of its own.
 Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) {
   QV_CHECK(!templatePath.empty());
-  Document* const document = DocumentImpl::makeByOpen(templatePath, templatePath, /*noUI*/ false, /*noGraphics*/ false,
-                                                      status, /*node*/ nullptr);
+  Document* const document = DocumentImpl::makeByOpen({templatePath, templatePath}, status);
   if (!QV_CHECK(document, "false")) return nullptr;
   m_pImpl->addDocument(document, /*path*/ nullptr, /*newIdentity*/ true, /*timeStamp*/ {});
   const TopLevelDocumentBeingOpened topLevel(document);
@@ -132,8 +131,8 @@ Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) 
   return document;
 }
 
-Document* DocumentMgrImpl::findForOpen(const std::wstring& path, bool noUI, bool noGraphics,
-                                       const std::shared_ptr<DocumentNode>& node) const {
+Document* DocumentMgrImpl::findForOpen(const FileRequest& file) const {
+  const auto& [path, _, node, noUI, noGraphics] = file;
   const std::wstring time = DocumentImpl::timeStamp(node);
   const bool byTime = Utility::openAtTimeEnabled() && (!time.empty() || (node && Utility::openAsLatestEnabled()));
   Document* document = nullptr;
@@ -161,31 +160,26 @@ Document* DocumentMgrImpl::findForReference(const std::wstring& path, Status& st
   return document;
 }
 
-Document* DocumentMgrImpl::open(const std::wstring& path, bool noUI, bool noGraphics, Status& status, bool& alreadyOpen,
-                                const std::shared_ptr<DocumentNode>& node) {
-  QV_CHECK(!path.empty(), "!origFilePath.empty()");
-  NetworkDrive::refreshName(ToHString(path));
-  Document* const document = findForOpen(path, noUI, noGraphics, node);
+Document* DocumentMgrImpl::open(const FileRequest& file, Status& status, bool& alreadyOpen) {
+  QV_CHECK(!file.path.empty(), "!origFilePath.empty()");
+  NetworkDrive::refreshName(ToHString(file.path));
+  Document* const document = findForOpen(file);
   alreadyOpen = document != nullptr;
-  return alreadyOpen ? document : openFile(path, path, noUI, noGraphics, status, node, DocumentImpl::timeStamp(node));
+  return alreadyOpen ? document : openFile(file, status, DocumentImpl::timeStamp(file.node));
 }
 
-Document* DocumentMgrImpl::openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI,
-                                            bool noGraphics, Status& status, bool& alreadyOpen,
-                                            const std::shared_ptr<DocumentNode>& node) {
-  Document* const document = findForReference(path, status, node);
+Document* DocumentMgrImpl::openForReference(const FileRequest& file, Status& status, bool& alreadyOpen) {
+  Document* const document = findForReference(file.path, status, file.node);
   alreadyOpen = document != nullptr;
   if (alreadyOpen) return document;
-  Document* const opened = openFile(path, originalPath, noUI, noGraphics, status, node, {});
+  Document* const opened = openFile(file, status, {});
   if (opened) opened->impl()->leaveWindow();
   return opened;
 }
 
-Document* DocumentMgrImpl::openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI,
-                                    bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node,
-                                    const std::wstring& time) {
-  Document* const document = DocumentImpl::makeByOpen(path, originalPath, noUI, noGraphics, status, node);
-  if (document) addDocument(document, &path, /*newIdentity*/ false, time);
+Document* DocumentMgrImpl::openFile(const FileRequest& file, Status& status, const std::wstring& time) {
+  Document* const document = DocumentImpl::makeByOpen(file, status);
+  if (document) addDocument(document, &file.path, /*newIdentity*/ false, time);
   return document;
 }
 

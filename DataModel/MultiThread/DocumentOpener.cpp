@@ -68,10 +68,10 @@ std::vector<Document*> DocumentOpener::openItems() {
     if (!QV_CHECK(m_nodes.empty() || node, "Should have valid child node with RG")) continue;
     const std::wstring path = node ? node->xRefFilePath() : m_filesResolvedPath[i].wstring();
     if (!QV_CHECK(!path.empty())) continue;
-    documents[i] = m_bForReference ? mgr->findForReference(path, m_documentStatuses[i], node)
-                                   : mgr->findForOpen(path, /*noUI*/ false, /*noGraphics*/ false, node);
     const std::wstring original = !m_bForReference ? path : node ? node->filePath() : m_filesToPath[i].wstring();
-    if (!documents[i]) roots[i] = &nest.addRoot({path, original, /*noUI*/ false, /*noGraphics*/ false, node});
+    const FileRequest file{path, original, node};
+    documents[i] = m_bForReference ? mgr->findForReference(path, m_documentStatuses[i], node) : mgr->findForOpen(file);
+    if (!documents[i]) roots[i] = &nest.addRoot(file);
   }
   nest.open();
 

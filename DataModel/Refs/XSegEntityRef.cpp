@@ -265,8 +265,7 @@ Document* openTargetOfLink(const std::shared_ptr<LinkInfo>& link, const Document
   const std::wstring original =
       LinkUtility::isReferencedFilePath(path) ? LinkUtility::originalFilePath(LinkMgrImpl::originalOf(*link)) : path;
   bool alreadyOpen = false;
-  Document* const document = DocumentMgr::get()->impl()->openForReference(
-      path, original, /*noUI*/ false, /*noGraphics*/ false, status, alreadyOpen, /*node*/ nullptr);
+  Document* const document = DocumentMgr::get()->impl()->openForReference({path, original}, status, alreadyOpen);
   if (!document) reportLoadFailure(couldNotOpen, original, referencing, status);
   if (document && !alreadyOpen) document->impl()->postOpen();
   return document;

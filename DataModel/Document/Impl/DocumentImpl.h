@@ -3,6 +3,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/AssetList.h"
 #include "DataModel/Document/Impl/AssetNames.h"
+#include "DataModel/Document/Impl/FileRequest.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
@@ -51,21 +52,13 @@ public:
   static Document* make(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
   static Document* make();
 
-  // Opening. Another original path makes it a document opened for reference. On failure nothing is left of it.
-  static Document* makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
-                              Status&, const std::shared_ptr<DocumentNode>&);  // not registered yet
+  // Opening. On failure nothing is left of it.
+  static Document* makeByOpen(const FileRequest&, Status&);  // not registered yet
   // Once it is registered. One that is opened because another refers to it is no root.
   void postOpen(bool isRoot = true);
   static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);  // of a version in the past; else empty
   // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
   // ends that. After the last two, nothing of the document is left.
-  struct FileRequest {
-    std::wstring path;
-    std::wstring originalPath;  // Another one than the path makes it a document opened for reference.
-    bool noUI = false;
-    bool noGraphics = false;
-    std::shared_ptr<DocumentNode> node;
-  };
   static Document* readFile(const FileRequest&, const std::wstring& realPath, Status&);
   void finishOpening();
   void failOpening(Status&, const std::wstring& timeStamp);  // for the reason in the status, to which it adds

@@ -121,10 +121,9 @@ std::wstring DocumentImpl::timeStamp(const std::shared_ptr<DocumentNode>& node) 
   return node && !node->isTip() ? ToIString(node->resolutionTime()) : std::wstring();
 }
 
-Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI,
-                                   bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
+Document* DocumentImpl::makeByOpen(const FileRequest& file, Status& status) {
   DocumentNest nest(MultiThreadOptionGroup::multiThreadLoad());
-  const DocumentNest::File& root = nest.addRoot({path, originalPath, noUI, noGraphics, node});
+  const DocumentNest::File& root = nest.addRoot(file);
   nest.open();
   status += root.status;
   if (root.document && root.document->impl()->m_flags.openedAsCopy && !root.document->openedForReference())
@@ -133,7 +132,7 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
 }
 
 Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& realPath, Status& status) {
-  const auto& [path, originalPath, noUI, noGraphics, node] = file;
+  const auto& [path, originalPath, node, noUI, noGraphics] = file;
   Status opening;  // the caller hears only of what fails the open
   Status failure;  // unless the file is no package, the steps below meet it again
   const std::wstring absolutePath = absolutePathOf(path);

@@ -1,5 +1,6 @@
 #pragma once
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/FileRequest.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 
 #include <deque>
@@ -137,13 +138,10 @@ public:
   Document* create(const std::optional<boost::uuids::uuid>&);
 
   // Opening, on any thread. A new document still needs its post-open step.
-  Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, bool& alreadyOpen,
-                 const std::shared_ptr<DocumentNode>&);
-  Document* openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
-                             Status&, bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
+  Document* open(const FileRequest&, Status&, bool& alreadyOpen);
+  Document* openForReference(const FileRequest&, Status&, bool& alreadyOpen);
   // How those two find a document that is open already.
-  Document* findForOpen(const std::wstring& path, bool noUI, bool noGraphics,
-                        const std::shared_ptr<DocumentNode>&) const;
+  Document* findForOpen(const FileRequest&) const;
   Document* findForReference(const std::wstring& path, Status&, const std::shared_ptr<DocumentNode>&) const;
 
   // Contexts, on the UI thread. A fresh copy still needs its post-open step; a promoted document counts as already
@@ -190,8 +188,7 @@ private:
     std::uint64_t registration = 0;
   };
 
-  Document* openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics, Status&,
-                     const std::shared_ptr<DocumentNode>&, const std::wstring& time);
+  Document* openFile(const FileRequest&, Status&, const std::wstring& time);
   Document* findForPromotion(const std::wstring& path, const Document* parent) const;
   Document* openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent, Status&,
                               const std::shared_ptr<DocumentNode>&);

@@ -255,7 +255,7 @@ Document* DocumentMgrImpl::openCopyInContext(const std::wstring& copy, const std
   Document* const contextDocument = contextOfParent(parent);
   const std::wstring folderName = DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true);
   DocumentMetaDataMgr::get()->addContextFlag(copy, folderName);
-  Document* const document = openFile(copy, original, /*noUI*/ false, /*noGraphics*/ false, status, node, {});
+  Document* const document = openFile({copy, original, node}, status, {});
   if (!document) return nullptr;
   const DocumentImpl::Busy busy(document->impl());
   enterContext(document, contextDocument, folderName);

@@ -107,10 +107,9 @@ private:
 
 DocumentNest::Request requestFor(LinkInfo& link, const std::shared_ptr<DocumentNode>& node) {
   if (node && !node->xRefFilePath().empty() && !node->filePath().empty())
-    return {node->xRefFilePath(), node->filePath(), /*noUI*/ false, /*noGraphics*/ false, node};
+    return {node->xRefFilePath(), node->filePath(), node};
   const std::wstring path = link.resolvedToPath_downloadIfNeeded();
-  return {path, LinkUtility::isReferencedFilePath(path) ? LinkMgrImpl::originalOf(link) : path, /*noUI*/ false,
-          /*noGraphics*/ false, node};
+  return {path, LinkUtility::isReferencedFilePath(path) ? LinkMgrImpl::originalOf(link) : path, node};
 }
 
 // The design has been brought back for a recovered configuration member, which needs no link to it afterwards.
@@ -272,8 +271,7 @@ void DocumentNest::findTargets(File& file) {
     for (const auto& [name, link] : links->allLinkInfos())
       if (const std::wstring path = link->resolvedToPath();
           LinkUtility::isRecoveryCDLink(link) && LinkUtility::fileExists(path))
-        follow(file.references.emplace_back(Reference{{}, link}),
-               {path, metaData->designFilePath(path), /*noUI*/ false, /*noGraphics*/ false, nullptr});
+        follow(file.references.emplace_back(Reference{{}, link}), {path, metaData->designFilePath(path)});
 }
 
 void DocumentNest::spreadFailures() {

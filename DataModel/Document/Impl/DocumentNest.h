@@ -23,7 +23,7 @@ class LinkInfo;
 class DocumentNest {
 public:
   static constexpr const wchar_t* unknownException = L"Got an unknown exception when loading document.";
-  using Request = DocumentImpl::FileRequest;
+  using Request = FileRequest;
   struct File;
   struct Reference {
     DocumentImpl::PendingRefdAssetInfo stored;  // Without a source it only fetches a design for a crash recovery.
