@@ -144,7 +144,7 @@ RecoveryPlan& AutoSaveController::recoveryPlan() {
 Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& wanted = record.autoSavedFile();
   if (Document* const open = m_pOwnCopies->document(wanted)) {
-    open->impl()->enterWindow();  // It may have come back with another.
+    open->impl()->use().enterWindow();  // It may have come back with another.
     return open;
   }
   if (!claim(wanted, status)) return nullptr;
@@ -165,7 +165,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
       result = document;
       continue;
     }
-    if (document) document->impl()->leaveWindow();
+    if (document) document->impl()->use().leaveWindow();
     if (!opening.isOk()) status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
   }
   if (recovered.size() != copies.size()) m_pPlan.reset();  // the others may be wanted again

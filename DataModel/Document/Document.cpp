@@ -132,9 +132,9 @@ bool Document::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 
 // Named locks
 
-void Document::addLock(const std::wstring&) { m_pImpl->addOwnLock(); }
-void Document::releaseLock(const std::wstring&) { m_pImpl->releaseOwnLock(/*closing*/ true); }
-unsigned Document::lockCount() const { return m_pImpl->lockCount(); }
+void Document::addLock(const std::wstring&) { m_pImpl->use().addOwnLock(); }
+void Document::releaseLock(const std::wstring&) { m_pImpl->use().releaseOwnLock(/*closing*/ true); }
+unsigned Document::lockCount() const { return m_pImpl->use().lockCount(); }
 
 // Transactions
 
@@ -296,7 +296,7 @@ bool Document::isReadOnlyCloudFile() const {
 bool Document::isReadOnlyRefdDoc() const {
   const std::wstring& original = originalPath();
   const bool isCopy = (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());
-  return m_pImpl->hasSteppedAside() || (isCopy && isOnDisk() && !openedForReferenceinXA());
+  return m_pImpl->use().hasSteppedAside() || (isCopy && isOnDisk() && !openedForReferenceinXA());
 }
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&
@@ -350,7 +350,7 @@ void Document::saveCopyAs(const std::wstring& path, Status& status, bool omitLin
                                                         /*includeHidden*/ false, dropXAssetRefsOutsideSave, omitLinks,
                                                         /*whole*/ this);
 }
-bool Document::close() { return m_pImpl->leaveToHistory() || m_pImpl->close(); }
+bool Document::close() { return m_pImpl->use().leaveToHistory() || m_pImpl->use().close(); }
 
 // Contexts and read-write chains
 

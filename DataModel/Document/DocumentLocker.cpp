@@ -13,6 +13,6 @@ DocumentLocker::DocumentLocker(const std::wstring& lockName, const std::set<Docu
 }
 
 DocumentLocker::~DocumentLocker() {
-  for (Document* const document : m_documents) document->impl()->releaseOwnLock(/*closing*/ false);
+  for (Document* const document : m_documents) document->impl()->use().releaseOwnLock(/*closing*/ false);
 }
 }

@@ -146,7 +146,7 @@ Document* DocumentMgrImpl::findForOpen(const FileRequest& file) const {
   DocumentImpl::Flags& flags = document->impl()->flags();
   flags.noGraphics = flags.noGraphics && noGraphics;
   flags.noUI = flags.noUI && noUI;
-  document->impl()->enterWindow();
+  document->impl()->use().enterWindow();
   return document;
 }
 
@@ -173,7 +173,7 @@ Document* DocumentMgrImpl::openForReference(const FileRequest& file, Status& sta
   alreadyOpen = document != nullptr;
   if (alreadyOpen) return document;
   Document* const opened = openFile(file, status, {});
-  if (opened) opened->impl()->leaveWindow();
+  if (opened) opened->impl()->use().leaveWindow();
   return opened;
 }
 

@@ -7,6 +7,6 @@ namespace Qv {
 TentativeOpen::TentativeOpen() : m_registrationsBefore(DocumentMgr::get()->impl()->registrations()) {}
 
 TentativeOpen::~TentativeOpen() {
-  if (!m_bKept) DocumentImpl::closeOnly(DocumentMgr::get()->impl()->documentsRegisteredSince(m_registrationsBefore));
+  if (!m_bKept) DocumentUse::closeOnly(DocumentMgr::get()->impl()->documentsRegisteredSince(m_registrationsBefore));
 }
 }

@@ -217,7 +217,7 @@ bool isSameDocumentForSave(const Segment* source, const Segment* target) {
 
 // Whether only an undo needs the target's document. That also brings back the reference by which it is found.
 static bool isHeldForUndo(const Document* document, const Document* target) {
-  return std::ranges::any_of(document->impl()->heldDocuments(), [&](const Document* held) {
+  return std::ranges::any_of(document->impl()->use().heldDocuments(), [&](const Document* held) {
     return held == target || AssetDependencyMgr::get().isDocReferenced(held, target);
   });
 }

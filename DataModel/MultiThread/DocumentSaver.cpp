@@ -63,7 +63,7 @@ bool isSavedOnlyInCopy(const Document* document) {
 // An undo has brought back a part that others open from its file since, and somebody has edited it there.
 bool isEditedAside(const Document* document) {
   const bool isSharedCopy = document->openedForReference() && !document->openedForReferenceinXA();
-  return document->impl()->hasSteppedAside() && !isSharedCopy && document->isDirty(/*askAdapters*/ false);
+  return document->impl()->use().hasSteppedAside() && !isSharedCopy && document->isDirty(/*askAdapters*/ false);
 }
 
 // All that a save of the document would have to write now.

@@ -97,7 +97,7 @@ XAssetRef::~XAssetRef() {
   if (!m_pTarget) return;
   Document* const document = target()->document();
   target()->releaseLock(m_lockName);
-  if (document != m_pSource->document()) document->impl()->releaseLock(/*closing*/ true);
+  if (document != m_pSource->document()) document->impl()->use().releaseLock(/*closing*/ true);
 }
 
 std::shared_ptr<LinkInfo> XAssetRef::link() const {
@@ -121,8 +121,8 @@ void XAssetRef::target(Asset* target) {
   m_lockName = L"XAssetRef from " + m_pSource->name() + L" " + m_linkName;
   target->addLock(m_lockName);
   if (target->document() == m_pSource->document()) return;
-  target->document()->impl()->addLock();
-  target->document()->impl()->endHoldsOn(m_pSource->document());
+  target->document()->impl()->use().addLock();
+  target->document()->impl()->use().endHoldsOn(m_pSource->document());
   const std::shared_ptr<LinkInfo> own = link();
   if (!own) return;
   own->pointAt(target->document());

@@ -299,7 +299,7 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
     LinkMgrImpl::setUnresolved(*link);
     return nullptr;
   }
-  if (!reference && isNew && referencing) referencing->impl()->holdOpen(document);
+  if (!reference && isNew && referencing) referencing->impl()->use().holdOpen(document);
   link->pointAt(document);
   opened.keep();
   return asset;

@@ -181,7 +181,7 @@ void AssetImpl::releaseRef(XAssetRef* ref) {
       m_refsByLink.erase(entry);
   }
   if (ref->target() && ref->target()->document() != m_pDocument && isTargetStillNeeded())
-    m_pDocument->impl()->holdOpen(ref->target()->document());
+    m_pDocument->impl()->use().holdOpen(ref->target()->document());
   delete ref;
 }
 

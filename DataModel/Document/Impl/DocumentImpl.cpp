@@ -107,7 +107,7 @@ std::wstring DocumentImpl::toString(bool trimmed) const {
       L"ReadOnly:%13%, Reserved By: %14%, Opened for %15%, Open Context: %16%, Local VerNum: %17%",
       displayName(), m_path.empty() ? std::wstring(L"unsaved") : shown(m_path), shown(m_originalPath),
       fromUuid(m_identifier), lineageId(), url(), GDXUtility::getCompositionStr(get(&Guarded::composition)), gated,
-      Utility::ChangeTypeToString(m_eChangeType), needsAutoSave(), isMigrated(), lockCount(), isReadOnly(),
+      Utility::ChangeTypeToString(m_eChangeType), needsAutoSave(), isMigrated(), m_use.lockCount(), isReadOnly(),
       ICollaborationDataStore::get()->getUserLumivoIdForReservedLineage(ToHString(lineageUrl())),
       openedForEdit() ? L"edit" : L"read-only", m_contextFolderName,
       DocumentMetaDataMgr::get()->localFileVersion(m_path));

@@ -3,6 +3,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/AssetList.h"
 #include "DataModel/Document/Impl/AssetNames.h"
+#include "DataModel/Document/Impl/DocumentUse.h"
 #include "DataModel/Document/Impl/FileRequest.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -164,38 +165,10 @@ public:
   void clearNeedsAutoSave() { m_backupMarks.clear(); }  // with its assets'
   bool needsAutoSave() const;
 
-  // Named locks and closing
-  void addLock() { ++m_nLockCount; }
-  // closing: with a wish of its own to close the document. Not at once: a close for which it was the last lock waits
-  // for the next tasks.
-  void releaseLock(bool closing, bool atOnce = true);
-  unsigned lockCount() const { return m_nLockCount; }
-  void addOwnLock();  // the same two for the application's locks
-  void releaseOwnLock(bool closing);
-  bool close();
-
-  // What only an undo needs. The references that it may bring back hold their documents open, and show them as they
-  // were. For everybody else such a document has closed: `isShown` answers false. It steps aside when its files differ
-  // and somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by
-  // its path, and no save writes it.
-  bool isShown() const;  // the application has opened the document, or one that shows it
-  void enterWindow();    // an open has found it
-  void leaveWindow() { m_bInWindow = false; }
-  bool isInWindow() const { return m_bInWindow; }
-  bool leaveToHistory();    // for the application's close; true: from now on only an undo needs it
-  bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
-  void stepAside();
-  bool hasSteppedAside() const { return m_bSteppedAside; }
-  // Locks another document until this one has closed, for references that may come back.
-  void holdOpen(Document*);
-  std::vector<const Document*> heldDocuments() const;
-  bool holds(const Document*) const;
-  bool isHeld() const { return m_nHolders != 0; }
-  // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
-  // the references for which it is held can't come back: they would close a cycle.
-  void endHoldsOn(const Document* user);
-  // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
-  static void closeOnly(const std::vector<Document*>&);
+  // Closing
+  DocumentUse& use() { return m_use; }
+  const DocumentUse& use() const { return m_use; }
+  bool close();          // DocumentUse::close calls it
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
   bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
@@ -444,10 +417,6 @@ private:
   void noteOrigin();
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
-  void closeIfHeldBack();
-  static void closeWithNextTasks(unsigned sessionWideId);
-  bool forgetHeld(const Document*);  // True: its lock is the caller's now.
-  void giveUpChanges();
   void startClosingOperation();
   void endOperation(bool failed);
   void fireClosed() const;
@@ -473,8 +442,6 @@ private:
   void _loadLinks(Status&);
   void followReplacement();
   void dropUnregistered();
-  bool closeAlone();
-  void closeReleased();
 
   Document* const m_pDocument;
   DocumentType* m_pDocumentType;
@@ -511,14 +478,7 @@ private:
   std::string m_geLibVersion;
   unsigned m_nSessionWideID;
   BackupMarks m_backupMarks;
-  // Who keeps the document open, and who shows it. Workers whose documents use this one change these, too.
-  std::atomic<unsigned> m_nLockCount = 0;      // of references, of documents that hold it open, and the application's
-  std::atomic<unsigned> m_nOwnLocks = 0;       // the application's among them
-  std::atomic<unsigned> m_nHolders = 0;        // the documents that hold it open
-  std::atomic<bool> m_bCloseHeldBack = false;  // The release of the last lock makes up for it.
-  std::atomic<bool> m_bInWindow = true;        // The application has made or opened it, and not closed it since.
-  std::atomic<bool> m_bSteppedAside = false;   // until it gets a path of its own
-
+  DocumentUse m_use{m_pDocument};
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;
@@ -561,9 +521,8 @@ private:
   std::map<std::string, std::string> m_customFlags;
   std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
 
-  mutable LockWord m_lockWord;         // guards what follows
-  unsigned m_nActiveUses = 0;          // a close waits for them
-  std::set<unsigned> m_heldDocuments;  // by session-wide id
+  mutable LockWord m_lockWord;  // guards what follows
+  unsigned m_nActiveUses = 0;   // a close waits for them
   std::wstring m_lineageUrl;
   std::wstring m_lineageId;
   std::wstring m_url;

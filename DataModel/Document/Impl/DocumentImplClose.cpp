@@ -17,13 +17,10 @@
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
-#include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Base/WorksFor.h"
-#include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
 
 #include <chrono>
@@ -32,55 +29,6 @@
 namespace Qv {
 namespace {
 constexpr std::chrono::milliseconds closeDelayPause{5}, longestCloseDelay{22000};
-
-// The documents whose last lock goes during a close. They close after it, since a chain of references may be longer
-// than the stack is deep.
-class ReleasedDocuments {
-public:
-  ReleasedDocuments() { s_pCurrent = this; }
-  ~ReleasedDocuments() { s_pCurrent = nullptr; }
-  static inline constinit thread_local ReleasedDocuments* s_pCurrent = nullptr;
-  std::vector<unsigned> m_sessionWideIds;
-};
-}
-
-// Any thread may release a lock, but only the UI thread closes documents, and then as soon as the last lock is gone.
-void DocumentImpl::releaseLock(bool closing, bool atOnce) {
-  if (!QV_CHECK(m_nLockCount > 0)) return;
-  const unsigned id = m_nSessionWideID;
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (closing) m_bCloseHeldBack = true;
-  const bool closes = --m_nLockCount == 0 && m_bCloseHeldBack;
-  lock.release();
-  if (closes && atOnce && WorksFor::current() == WorksFor::uiThread)
-    closeIfHeldBack();
-  else if (closes)
-    closeWithNextTasks(id);
-}
-
-void DocumentImpl::closeWithNextTasks(unsigned sessionWideId) {
-  Application::get()->tasks().add(LambdaTask::make("Close a released document", [sessionWideId] {
-    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(sessionWideId))
-      document->impl()->closeIfHeldBack();
-    return true;
-  }));
-}
-
-void DocumentImpl::closeIfHeldBack() {
-  if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
-  if (ReleasedDocuments::s_pCurrent && DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false))
-    ReleasedDocuments::s_pCurrent->m_sessionWideIds.push_back(m_nSessionWideID);
-  else
-    closeReleased();
-}
-
-// A document that is busy closes with the application's next tasks.
-void DocumentImpl::closeReleased() {
-  if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
-  if (Occupation::refusal(Occupation::eClose, m_pDocument).empty())
-    close();
-  else
-    closeWithNextTasks(m_nSessionWideID);
 }
 
 bool DocumentImpl::addCloseDelay() {
@@ -99,35 +47,7 @@ DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) { docume
 
 DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
 
-void DocumentImpl::closeOnly(const std::vector<Document*>& documents) {
-  std::map<DocumentImpl*, bool> others;  // with whether they were to close anyway
-  const std::set<const Document*> given(documents.begin(), documents.end());
-  for (const Document* const document : documents)
-    for (const Asset* const asset : document->impl()->collectAllAssets())
-      for (const Asset* const target : asset->impl()->targets())
-        if (!given.contains(target->document()))
-          others.emplace(target->document()->impl(), target->document()->impl()->m_bCloseHeldBack);
-  for (const auto& [other, wasToClose] : others) other->addLock();
-  for (auto document = documents.rbegin(); document != documents.rend(); ++document)
-    if (DocumentMgr::get()->isValid(*document, /*acceptOpening*/ false) && (*document)->lockCount() == 0)
-      (*document)->close();
-  for (const auto& [other, wasToClose] : others) {
-    other->m_bCloseHeldBack = wasToClose;
-    other->releaseLock(/*closing*/ false);
-  }
-}
-
 bool DocumentImpl::close() {
-  if (ReleasedDocuments::s_pCurrent) return closeAlone();
-  ReleasedDocuments released;
-  const bool closed = closeAlone();  // this object may be gone
-  for (std::size_t i = 0; i < released.m_sessionWideIds.size(); ++i)
-    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(released.m_sessionWideIds[i]))
-      document->impl()->closeReleased();
-  return closed;
-}
-
-bool DocumentImpl::closeAlone() {
   AutoSaveGate::pass(nullptr);
   if (!startClosing()) return false;
   const Irrevocable irrevocable;
@@ -177,11 +97,12 @@ bool DocumentImpl::startClosing() {
   if (!Occupation::permits(Occupation::eClose, m_pDocument)) return false;
   ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   const bool closing = m_bDocumentClosing;
-  m_bCloseHeldBack = !closing && m_nLockCount != 0;
-  if (!closing && !m_bCloseHeldBack) return m_bDocumentClosing = true;
+  const bool isHeldBack = m_use.holdBackClose(closing);
+  if (!closing && !isHeldBack) return m_bDocumentClosing = true;
   lock.release();
-  if (QV_CHECK(!closing) && isShown())
-    QV_ALERT(formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), lockCount()));
+  if (QV_CHECK(!closing) && m_use.isShown())
+    QV_ALERT(
+        formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), m_use.lockCount()));
   return false;
 }
 
@@ -202,8 +123,7 @@ bool DocumentImpl::finalClose() {
   TextCommandsContext::get()->unregisterPointer(m_nSessionWideID);
   stopTransacting();
   const bool closed = closeAssets();
-  for (const Document* const held : heldDocuments())
-    if (forgetHeld(held)) held->impl()->releaseLock(/*closing*/ !held->impl()->m_bInWindow);
+  m_use.releaseHeldDocuments();
   if (!closed) {
     leaked();
     return false;

@@ -155,7 +155,7 @@ void DocumentImpl::ceaseToBeCopy() {
   AutoSaveGate::pass(m_pDocument);
   setText(m_originalPath, {});
   setText(m_contextFolderName, {});
-  m_bSteppedAside = false;
+  m_use.comeBack();
 }
 
 void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {

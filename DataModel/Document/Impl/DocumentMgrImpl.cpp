@@ -189,8 +189,8 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
 }
 
 Document* DocumentMgrImpl::unlessOutdated(Document* found) {
-  if (!found || !found->impl()->isOutdated()) return found;
-  found->impl()->stepAside();
+  if (!found || !found->impl()->use().isOutdated()) return found;
+  found->impl()->use().stepAside();
   return nullptr;
 }
 
@@ -198,8 +198,8 @@ bool DocumentMgrImpl::makeRoomAt(const std::wstring& path, const Document* newco
   const Document* const open = document(path, /*asSpelled*/ true);
   if (!open || open == newcomer) return true;
   const bool hasChanges = open->isDirty(/*askAdapters*/ false) && !open->isReadOnlyRefdDoc();
-  if (hasChanges || open->impl()->isShown()) return false;
-  open->impl()->stepAside();
+  if (hasChanges || open->impl()->use().isShown()) return false;
+  open->impl()->use().stepAside();
   return true;
 }
 

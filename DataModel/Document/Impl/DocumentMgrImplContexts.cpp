@@ -46,9 +46,10 @@ AssetDependencyMgr::Documents directParents(const Document* document) {
 // Whether an undo may show the document outside the contexts of its parents.
 bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Documents& parents) {
   const auto mayShowIt = [&](const Document* other) {
-    return other->impl()->holds(document) && std::ranges::count(parents, contextOfParent(other), contextOfParent) == 0;
+    return other->impl()->use().holds(document) &&
+           std::ranges::count(parents, contextOfParent(other), contextOfParent) == 0;
   };
-  return document->impl()->isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
+  return document->impl()->use().isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
 }
 
 // Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
@@ -72,7 +73,7 @@ void firePromoted(Document* document) {
 }
 
 void enterContext(Document* document, Document* context, const std::wstring& folderName) {
-  document->impl()->leaveWindow();
+  document->impl()->use().leaveWindow();
   document->impl()->contextDocumentForRWOpen(context);
   document->impl()->contextFolderName(folderName);
   if (context->impl()->flags().openedFromArchive) document->impl()->flags().openedFromArchive = true;
@@ -195,7 +196,7 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
   Document* const candidate = unlessOutdated(document(path));
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
-      candidate->contextDocumentForRWOpen() || candidate->impl()->isInWindow())
+      candidate->contextDocumentForRWOpen() || candidate->impl()->use().isInWindow())
     return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);

@@ -382,7 +382,7 @@ void DocumentNest::bind(File& file) {
 void DocumentNest::use(File& file) const {
   DocumentEvent event(file.document, Event::eAfter);
   if (std::exchange(file.isRegistered, true)) return DocumentEventSource::get()->fireDocumentSharedForRead(&event);
-  if (!file.isRoot) file.document->impl()->leaveWindow();
+  if (!file.isRoot) file.document->impl()->use().leaveWindow();
   DocumentMgr::get()->impl()->addDocument(file.document, &file.request.path, /*newIdentity*/ false, /*timeStamp*/ {});
   if (m_bParallel) DocumentEventSource::get()->fireDocumentOpenedInBackground(&event);
   catchAndAlert([&] { file.document->impl()->postOpen(/*isRoot*/ false); });

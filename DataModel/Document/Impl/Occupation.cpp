@@ -146,7 +146,7 @@ Refusal sharedCopy(const Subject& subject) {
 
 // An undo could not bring back a reference to what is the document itself by then.
 bool mayReferenceAgain(const Document* document, const std::wstring& path) {
-  return std::ranges::any_of(document->impl()->heldDocuments(), [&](const Document* held) {
+  return std::ranges::any_of(document->impl()->use().heldDocuments(), [&](const Document* held) {
     return LinkUtility::isSameFile(LinkUtility::originalPathOf(held), path) || LinkUtility::referencesFile(held, path);
   });
 }

@@ -96,8 +96,8 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
     const std::wstring original = LinkUtility::originalPathOf(target);
     const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
     // An undo may bring back what used a copy, or a part that is held open for that, while the file is away.
-    const bool isForUndo = target->openedForReference() || target->impl()->hasSteppedAside() ||
-                           (m_pDocument && m_pDocument->impl()->holds(target));
+    const bool isForUndo = target->openedForReference() || target->impl()->use().hasSteppedAside() ||
+                           (m_pDocument && m_pDocument->impl()->use().holds(target));
     if (persistent && !trial && !isForUndo) return nullptr;
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, original, LinkUtility::filePathOf(target), type, pathType,
                                       persistent, "");

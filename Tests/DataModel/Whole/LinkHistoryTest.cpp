@@ -139,7 +139,8 @@ std::map<std::wstring, Link> LinkHistoryTest::linksOf(const Document* document) 
 OpenDesign* LinkHistoryTest::find(const Path& path, bool isCopy) {
   const auto found = std::ranges::find_if(m_open, [&](const OpenDesign& open) {
     const DocumentImpl* const document = open.document->impl();
-    return open.path == path && open.isCopy == isCopy && !document->hasSteppedAside() && !document->isOutdated();
+    return open.path == path && open.isCopy == isCopy && !document->use().hasSteppedAside() &&
+           !document->use().isOutdated();
   });
   return found == m_open.end() ? nullptr : &*found;
 }
@@ -389,7 +390,7 @@ void LinkHistoryTest::loadPart(OpenDesign& open) {
 // A save tells of changes to a part that an undo has brought back after others had opened its file.
 void LinkHistoryTest::expectAllSaved(const Status& status) {
   const bool isAnyLeft = std::ranges::any_of(DocumentMgr::get()->impl()->documents(), [](const Document* document) {
-    return document->impl()->hasSteppedAside() && document->isDirty(/*askAdapters*/ false);
+    return document->impl()->use().hasSteppedAside() && document->isDirty(/*askAdapters*/ false);
   });
   EXPECT_TRUE(status.isOk() || (isAnyLeft && status.isWarning())) << ToHString(status.toString());
 }

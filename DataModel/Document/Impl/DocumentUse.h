@@ -1,0 +1,77 @@
+#pragma once
+// Who keeps a document open, and who shows it.
+//
+// References, the documents that hold it for an undo, and the application's locks keep it open. When it is to close
+// meanwhile, that waits for the release of the last of them.
+//
+// The references that an undo may bring back hold their documents open, and show them as they were. For everybody else
+// a document that only an undo needs has closed: `isShown` answers false. It steps aside when its files differ and
+// somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by its
+// path, and no save writes it.
+#include "DataModel/MemberSet/ScopedLock.h"
+
+#include <atomic>
+#include <set>
+#include <vector>
+
+namespace Qv {
+class Document;
+
+class DocumentUse {
+public:
+  explicit DocumentUse(Document* document) : m_pDocument(document) {}
+
+  // Locks. Any thread may take and release one.
+  void addLock() { ++m_nLockCount; }
+  // closing: with a wish of its own to close the document. Not at once: a close for which it was the last lock waits
+  // for the next tasks.
+  void releaseLock(bool closing, bool atOnce = true);
+  unsigned lockCount() const { return m_nLockCount; }
+  void addOwnLock();  // the same two for the application's locks
+  void releaseOwnLock(bool closing);
+  // For a close: whether a lock forbids it, which then waits for the last release. Not when it is running already.
+  bool holdBackClose(bool isClosing);
+  void closeIfHeldBack();
+  bool close();  // then also those whose last lock goes with it
+  // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
+  static void closeOnly(const std::vector<Document*>&);
+
+  // Windows
+  bool isShown() const;  // the application has opened the document, or one that shows it
+  void enterWindow();    // an open has found it
+  void leaveWindow() { m_bInWindow = false; }
+  bool isInWindow() const { return m_bInWindow; }
+  bool leaveToHistory();    // for the application's close; true: from now on only an undo needs it
+  bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
+  void stepAside();
+  void comeBack() { m_bSteppedAside = false; }  // it gets a path of its own
+  bool hasSteppedAside() const { return m_bSteppedAside; }
+
+  // The documents that this one holds open until it has closed, for references that may come back.
+  void holdOpen(Document*);
+  std::vector<const Document*> heldDocuments() const;
+  bool holds(const Document*) const;
+  bool isHeld() const { return m_nHolders != 0; }
+  void releaseHeldDocuments();
+  // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
+  // the references for which it is held can't come back: they would close a cycle.
+  void endHoldsOn(const Document* user);
+
+private:
+  void closeReleased();
+  static void closeWithNextTasks(unsigned sessionWideId);
+  bool forgetHeld(const Document*);  // True: its lock is the caller's now.
+
+  Document* const m_pDocument;
+  // Workers whose documents use this one change these, too.
+  std::atomic<unsigned> m_nLockCount = 0;      // of references, of documents that hold it open, and the application's
+  std::atomic<unsigned> m_nOwnLocks = 0;       // the application's among them
+  std::atomic<unsigned> m_nHolders = 0;        // the documents that hold it open
+  std::atomic<bool> m_bCloseHeldBack = false;  // The release of the last lock makes up for it.
+  std::atomic<bool> m_bInWindow = true;        // The application has made or opened it, and not closed it since.
+  std::atomic<bool> m_bSteppedAside = false;   // until it gets a path of its own
+
+  mutable LockWord m_lockWord;         // guards what follows, and the release of a lock against a close
+  std::set<unsigned> m_heldDocuments;  // by session-wide id
+};
+}
