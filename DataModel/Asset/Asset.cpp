@@ -13,7 +13,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/Occupation.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"

@@ -14,7 +14,7 @@
 #include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/Occupation.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"

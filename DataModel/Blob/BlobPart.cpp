@@ -10,7 +10,7 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"

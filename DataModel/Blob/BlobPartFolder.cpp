@@ -6,7 +6,7 @@
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"

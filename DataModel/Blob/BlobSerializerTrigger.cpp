@@ -4,7 +4,7 @@
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/Impl/BlobHistory.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/MemberTypes.h"

@@ -7,7 +7,7 @@
 #include "DataModel/Blob/Impl/BlobHistory.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Cloning/CloningStream.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"

@@ -7,7 +7,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"

@@ -3,7 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"

@@ -3,7 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Document/Impl/Package/ManifestStreamCreators.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 

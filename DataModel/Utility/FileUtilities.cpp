@@ -1,7 +1,7 @@
 #include "DataModel/Utility/FileUtilities.h"
 
-#include "DataModel/Document/Impl/ClosedFileEditor.h"
-#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Document/Impl/Package/ClosedFileEditor.h"
+#include "DataModel/Document/Impl/Package/ManifestStreamCreators.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"

@@ -12,7 +12,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/TextCommandsContext.h"

@@ -6,7 +6,7 @@
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Streams/ZipFolder.h"
 

@@ -5,7 +5,7 @@
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Package/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
 

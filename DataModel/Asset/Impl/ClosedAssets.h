@@ -4,7 +4,7 @@
 //
 // The document's link manager keeps their links, with a use for each of their references.
 #include "DataModel/Blob/Impl/ExternalRecord.h"
-#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/Package/AssetManifest.h"
 
 #include <cstddef>
 #include <deque>

@@ -1,9 +1,9 @@
 #include "DataModel/AutoSave/Impl/RecoveryPlan.h"
 
 #include "DataModel/AutoSave/Impl/ContextFolder.h"
-#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/Package/ClosedFileEditor.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"

@@ -10,7 +10,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
-#include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Document/Impl/Package/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactor/DMDocumentTransactor.h"

@@ -6,7 +6,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Package/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "Platform/Base/BugAlert.h"

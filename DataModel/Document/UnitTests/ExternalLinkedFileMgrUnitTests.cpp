@@ -1,7 +1,7 @@
 #include "DataModel/Document/UnitTests/ExternalLinkedFileMgrUnitTests.h"
 
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Package/DocumentStreamer.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 

@@ -8,7 +8,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Links/LinkInfo.h"

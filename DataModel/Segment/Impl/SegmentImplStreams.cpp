@@ -4,7 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"

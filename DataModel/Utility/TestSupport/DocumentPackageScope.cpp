@@ -2,7 +2,7 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Document/Impl/Package/PackageCreators.h"
 #include "Platform/Base/Status.h"
 
 namespace Qv {

@@ -2,7 +2,7 @@
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/DocumentDataRoot.h"
 #include "DataModel/Document/DocumentType.h"
-#include "DataModel/Document/Impl/ClosedFileEditor.h"
+#include "DataModel/Document/Impl/Package/ClosedFileEditor.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkResolverMgr.h"

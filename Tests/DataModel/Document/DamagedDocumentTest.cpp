@@ -1,7 +1,7 @@
 // Files whose package is sound but whose contents lie, at random: an error that leaves nothing, or a document that can
 // be saved and opened again.
 #include "DataModel/Document/DocMgmtHandlers.h"
-#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/Package/AssetManifest.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"

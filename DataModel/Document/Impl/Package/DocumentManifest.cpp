@@ -5,10 +5,10 @@
 //            n u32, earlier version uuid{n}, hasLinks bool, [hasLinks: links],
 //            active asset uuid, n u32, visible asset wstr{n}, n u32, hidden asset wstr{n},
 //            [V > 2: name follows file bool, [not so: name wstr]], [V > 19: lineage URL wstr]
-#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/Package/DocumentManifest.h"
 
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/ManifestFields.h"
+#include "DataModel/Document/Impl/Package/ManifestFields.h"
 #include "DataModel/Migration/MigrationInfo.h"
 #include "Platform/Base/SoftwareVersion.h"
 

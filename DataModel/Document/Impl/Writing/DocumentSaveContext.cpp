@@ -1,11 +1,11 @@
-#include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Document/Impl/Writing/DocumentSaveContext.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Document/Impl/Package/ClosedFileEditor.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"

@@ -1,4 +1,4 @@
-#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Document/Impl/Package/ManifestStreamCreators.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"

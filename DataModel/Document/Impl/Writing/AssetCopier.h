@@ -1,7 +1,7 @@
 #pragma once
 // Copies loaded assets into an open document: writes them into its package, loads them from there, and gives the copies
 // their references and the document the links for them. All or nothing. One object serves one copy.
-#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/Package/AssetManifest.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Request/ChangeType.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Package/DocumentStreamer.h"
 
 namespace Qv {
 class BinaryDocumentStreamer : public DocumentStreamer {

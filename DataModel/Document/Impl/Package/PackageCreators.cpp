@@ -1,4 +1,4 @@
-#include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Document/Impl/Package/PackageCreators.h"
 
 #include "DataModel/Document/Document.h"
 #include "Platform/Base/Status.h"

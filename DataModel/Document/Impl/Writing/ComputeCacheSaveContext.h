@@ -1,7 +1,7 @@
 #pragma once
 // Writes a document with its computed results into a file that stands for the same document: identifier, name and
 // properties are kept.
-#include "DataModel/Document/Impl/WriteToDiskSaveContext.h"
+#include "DataModel/Document/Impl/Writing/WriteToDiskSaveContext.h"
 #include "DataModel/Links/LinkMgr.h"
 
 namespace Qv {

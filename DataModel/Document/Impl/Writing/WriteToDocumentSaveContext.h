@@ -1,6 +1,6 @@
 #pragma once
 // Writes assets into the package of an open document, under new guids and names that are free there.
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 
 #include <set>
 #include <unordered_map>

@@ -18,8 +18,8 @@
 //                                        RefdAssetUseCount RefdAssetLinkType]
 //     Segments > Segment* > SegmentId SegmentName SegmentType
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/AssetManifest.h"
-#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/Package/AssetManifest.h"
+#include "DataModel/Document/Impl/Package/DocumentManifest.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"

@@ -1,4 +1,4 @@
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"

@@ -1,4 +1,4 @@
-#include "DataModel/Document/Impl/WriteToDocumentSaveContext.h"
+#include "DataModel/Document/Impl/Writing/WriteToDocumentSaveContext.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/ClosedAssets.h"

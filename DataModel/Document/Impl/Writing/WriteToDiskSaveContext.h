@@ -6,8 +6,8 @@
 // prepare, read and writePackage; after one that fails the others do nothing, and the target stays as it was.
 #include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
-#include "DataModel/Document/Impl/DocumentManifest.h"
-#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Document/Impl/Package/DocumentManifest.h"
+#include "DataModel/Document/Impl/Writing/SaveContext.h"
 
 #include <functional>
 #include <unordered_map>

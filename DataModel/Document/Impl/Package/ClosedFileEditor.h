@@ -2,7 +2,7 @@
 // Changes the root parts of a package on disk without opening it as a document: the record of the manifest is edited in
 // memory, and the file is replaced once, whole or not at all. When a document is open from the file, it goes on with
 // the new one, so that its next save doesn't take the edit for another program's.
-#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/Package/DocumentManifest.h"
 #include "Platform/Base/Status.h"
 
 #include <memory>

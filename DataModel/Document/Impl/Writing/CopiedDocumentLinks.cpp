@@ -1,4 +1,4 @@
-#include "DataModel/Document/Impl/CopiedDocumentLinks.h"
+#include "DataModel/Document/Impl/Writing/CopiedDocumentLinks.h"
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"

@@ -1,9 +1,9 @@
-#include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/Writing/AutoSaveContext.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Package/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"

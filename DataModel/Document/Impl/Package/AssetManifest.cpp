@@ -5,11 +5,11 @@
 // reference = link name wstr, target asset uuid, its revision uuid, useCount u32, [V > 12: linkType u32],
 //             [V > 14: physical change uuid]
 // segment   = id u32, name str, typeId str; V <= 17: short type ids
-#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/Package/AssetManifest.h"
 
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/ManifestFields.h"
-#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Document/Impl/Package/ManifestFields.h"
+#include "DataModel/Document/Impl/Package/ManifestStreamCreators.h"
 #include "DataModel/Migration/MigrationInfo.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Streams/ZipFolder.h"

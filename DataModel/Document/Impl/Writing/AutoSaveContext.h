@@ -2,7 +2,7 @@
 // Writes a crash-recovery backup, which holds what a save of the document would, in the form of its package. Only
 // assets that have changed since the last backup or save are written; the others are copied. The context moves and
 // deletes no file: the new backup takes the place of the old one when its package is saved.
-#include "DataModel/Document/Impl/WriteToDiskSaveContext.h"
+#include "DataModel/Document/Impl/Writing/WriteToDiskSaveContext.h"
 
 namespace Qv {
 class AutoSaveContext : public WriteToDiskSaveContext {
