@@ -100,13 +100,14 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   // True when its type or a class of its entities is unknown here. A save keeps such an asset as it is stored.
   bool isAddInMissing() const;
-  // True: the asset is deleted, and the document's history with it. It still belongs to the document as it was last
-  // saved: all files that are written of that have it, and the next open of the document finds it. Until then nobody
-  // does, nor an assembly that opens meanwhile. Its hidden assets become visible ones, also in the next save: close
-  // them first. The asset refuses while it is locked, being loaded or saved, and from inside its own events and hooks.
-  // It also does while the package can't keep it: another asset has the name that it was saved with, or no save has
-  // followed since it was copied here, a save has failed, others have written over the file or the document was
-  // converted. False too when it has leaked.
+  // Takes the asset out of memory, and with it the document's history. After the answer true, this object is deleted.
+  // The document keeps the asset as it was last saved, and each save and copy of the document writes that. The asset is
+  // found again at the next open of the document; an assembly that opens before that doesn't find it.
+  // Close its hidden assets first. Otherwise they become visible ones, also in the next save.
+  // The answer is false while the asset is locked, loaded or saved, and inside its own events and hooks. It is false
+  // too when entities have leaked, and when the package can't keep the asset: another one has the name that it was
+  // saved with, it was copied here and not saved yet, a save has failed, others have written over the file, or the
+  // document was converted.
   bool close();
   // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
   // which the active asset always gets, and one that a closed asset references.

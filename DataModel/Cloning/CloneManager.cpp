@@ -46,7 +46,7 @@ void alertOfDuplicates(std::vector<PassiveRef<Entity>>& entities) {
            "std::find(entityRefs.begin(), entityRefs.end(), rEntity) == entityRefs.end()");
 }
 
-// The ids of a segment that isn't loaded yet are not known, and nothing may be redone on top of the clones.
+// The segment is loaded, since clones need free ids, and its redo history goes: nothing may be redone on top of clones.
 void prepareTarget(Segment* target, Status& status) {
   Asset* const asset = target->asset();
   if (!asset) return;

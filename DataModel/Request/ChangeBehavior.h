@@ -5,7 +5,7 @@
 #include <optional>
 
 namespace Qv {
-// The first of several that live at the same time counts. Without any, requests make their assets dirty.
+// While several live at the same time, only the first has an effect. Without any, requests make their assets dirty.
 class CurrentChangeBehavior {
 public:
   explicit CurrentChangeBehavior(EChangeType type = EChangeType::eDirty);
@@ -22,8 +22,8 @@ private:
   EChangeType m_type;
 };
 
-// Changes the type of the current behaviour, if there is one. It cannot make a behaviour dirty that is not: that one
-// smudges instead. The type eClean is refused.
+// Changes the type of the current behaviour, if there is one. A behaviour of another type than eDirty can't become that
+// one: it becomes eSmudge instead. The type eClean is refused.
 class ScopedChangeBehavior {
 public:
   explicit ScopedChangeBehavior(EChangeType type);

@@ -24,15 +24,15 @@ public:
   static StrongRefCreator<GlobalTransaction> make(const std::wstring& userName, const std::wstring& cmdKey,
                                                   Change::EChangeType type);
 
-  // Documents first, then start, which opens a part in each but those of other threads; an alert names them. Parts may
-  // also be added one by one.
+  // Add the documents, then start the transaction: it opens a part in each of them. A document of another thread gets
+  // none, which an alert tells. Parts may also be added one by one.
   void addDocument(Document* document);
   bool hasDocument(Document* document) const;
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void addDocumentTransaction(Transaction* transaction);
 
-  // These end all parts. One that its document ends alone leaves, and so does one when a transaction around it ends:
-  // that document then undoes it with its own history, and the others undo theirs without it.
+  // These end all parts. A part leaves the global transaction when its document ends it alone, or ends a transaction
+  // around it. That document then undoes the part with its own history, and the others undo theirs without it.
   void commit(bool handOverChildren);
   void abort(bool handOverChildren);
   // With what is newer in each document (redo: older). Nothing happens while one of them can't follow, as

@@ -12,7 +12,7 @@ class Document;
 
 enum class UnsavableReason : std::uint32_t {
   eNoReason,
-  eNotReserved,  // this one and the next are savable all the same
+  eNotReserved,  // with this reason or the next, a document can be saved all the same
   eLineageFlagged,
   eReservedByOther,
   eChildReservedByOther,

@@ -92,7 +92,7 @@ VisitorResult JSONGetMembersVisitor::onVisit(NestedMember* member, bool returnPa
     m_stream.addSeparatorText(" , ");
     return {};
   }
-  // A struct is no null, and a list without it would lose it when it is written back.
+  // A struct never counts as null: a list without it would lose it when the JSON is written back.
   if (!m_bReturnNulls && !meta->isValueType() && !meta->includeJSON(member->data(), &m_stream, visitorContext()))
     return VisitorResult::eSkipChildren;
   meta->startGetJSON(member->data(), &m_stream, visitorContext());

@@ -69,7 +69,7 @@ private:
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
     return error == std::errc() && end == number.data() + number.size();
   }
-  static bool isTiny(std::string_view number) {  // one out of range is either that or too large
+  static bool isTiny(std::string_view number) {  // for a number out of range, which is either tiny or too large
     const std::size_t exponent = number.find_first_of("eE");
     return exponent == number.npos ? number.find("0.") <= 1 : number[exponent + 1] == '-';
   }

@@ -25,7 +25,7 @@ public:
   MaxMigratorNumbers& maxNumbers() { return m_maxNumbers; }
 
   void create();   // begins a load, which one of the next two ends
-  void accept();   // after the segments' and the asset's migrators: marks and numbers
+  void accept();   // when the migrators of segments and asset have run: marks the asset and sets its numbers
   void abandon();  // after a failure: marks and numbers stay as they were
   AssetMigrator* find(const std::string& name) { return find(m_pTable.get(), name); }
   AssetMigrator* findDelayed(const std::string& name) { return find(m_pDelayedTable.get(), name); }

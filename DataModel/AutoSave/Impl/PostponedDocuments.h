@@ -8,8 +8,8 @@ namespace Qv {
 class AutoSaveController;
 class Document;
 
-// Without them, whoever changes something every few seconds would have to be resting at the moment of a sweep, or would
-// wait for another whole interval. For the auto-save thread. Documents may have closed since.
+// They are looked at again before the next sweep. Else a document that somebody changes every few seconds would be
+// backed up only if he rested just when a sweep came. For the auto-save thread. Documents may have closed since.
 class PostponedDocuments {
 public:
   using SteadyTime = std::chrono::steady_clock::time_point;
@@ -19,7 +19,7 @@ public:
   std::vector<Document*> takeAll();  // before a sweep, which looks at all documents
   bool contains(Document* document) const { return m_nextLooks.contains(document); }
   SteadyTime nextLook() const;          // the latest time there is when there are no documents
-  std::vector<Document*> takeRested();  // those whose time has come and that nobody holds off
+  std::vector<Document*> takeRested();  // whose time has come, and at which nobody is at work
 
 private:
   const AutoSaveController& m_controller;

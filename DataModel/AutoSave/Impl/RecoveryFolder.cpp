@@ -245,7 +245,7 @@ bool RecoveryFolder::hasCopiesOfEnded(const RecoveryList& list) const {
   });
 }
 
-// A running process lists its copies itself. What it has claimed is listed as that of the ended one until then.
+// A running process lists its copies itself. A copy that it has claimed from an ended process stays listed until then.
 bool RecoveryFolder::enterAnnounced(RecoveryList& list) const {
   OtherInstances others(m_path);
   std::vector<AutoSavedFileInfo> records = copiesNewToList(list, others);

@@ -90,8 +90,8 @@ public:
   const boost::uuids::uuid& currentVersion() const { return m_currentVersion; }
   void currentVersion(const boost::uuids::uuid& version) { m_currentVersion = version; }
   std::vector<boost::uuids::uuid>& previouslySavedVersions() { return m_previouslySavedVersions; }
-  // The version that the backups have which are made between two saves. The second save enters it among the earlier
-  // versions of its file, which so tells that it has all that those copies hold.
+  // All backups between two saves carry this version. The next save lists it among the earlier versions of its file,
+  // and so shows that the file has everything that those backups hold.
   const boost::uuids::uuid& backupVersion();
   unsigned persistedVersion() const { return m_nPersistedVersion; }
   void persistedVersion(unsigned version) { m_nPersistedVersion = version; }
@@ -148,9 +148,9 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  // Those that no undo takes back: the document was renamed or relinked, an asset was erased, renamed, shown or moved
-  // to another parent, its properties or references have changed, or an open transaction has forgotten what it had
-  // recorded.
+  // Counts the changes that no undo takes back: the document was renamed or relinked, an asset was erased, renamed,
+  // shown or moved to another parent, its properties or references have changed, or an open transaction has forgotten
+  // what it had recorded.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
   void markUpdatedFromOlderVersion();    // smudged, without events

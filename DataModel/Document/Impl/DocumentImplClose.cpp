@@ -106,7 +106,7 @@ bool DocumentImpl::startClosing() {
   return false;
 }
 
-// The pauses are counted, since the users stand still with a process that is stopped, and the clock goes on.
+// Counts pauses, not time: while the process is stopped, the clock goes on but the threads that use the document don't.
 void DocumentImpl::waitForCloseDelays() {
   const auto inUse = [this] {
     ScopedLock lock(m_lockWord, ScopedLock::eReader);

@@ -38,9 +38,9 @@ bool mayBeInTheMaking(const File& file) {
          NetworkDrive::isOnNfs(file.descriptor());
 }
 
-// Answers whether the first was there and is gone. The highest go first: while any are left, the lowest leads to them,
-// also when this process is killed. There can be a gap: a process that starts during this finds the names still locked,
-// and takes the one after them.
+// Answers whether the file with that number was there and is deleted. Files with higher numbers are deleted before it:
+// they are found only through the lowest, also after this process was killed. One number may be missing between two: a
+// process that starts during this finds the names still locked, and takes the one after them.
 bool removeAbandonedFrom(const std::string& stem, unsigned number) {
   const std::string path = stem + std::to_string(number);
   const File file = AsideFile::lockIfFree(path);

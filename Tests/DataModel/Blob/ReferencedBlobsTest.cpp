@@ -47,6 +47,9 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(WithCopies, ReferencedBlobsTest, testing::Bool());
 
+class SharedCopiesTest : public ReferencedBlobsTest {};
+INSTANTIATE_TEST_SUITE_P(WithCopies, SharedCopiesTest, testing::Values(true));
+
 TEST_P(ReferencedBlobsTest, ExternalFilesAreReadThroughAReference) {
   std::filesystem::create_directory(path("links"));
   std::filesystem::create_symlink(path("part.design"), path("links/part.design"));
@@ -140,8 +143,7 @@ TEST_P(ReferencedBlobsTest, WorkThatOutlivesItsContextTakesItsExternalFilesToIts
 }
 
 // A crash of the machine can leave a copy with the right size and time but the wrong bytes.
-TEST_P(ReferencedBlobsTest, ACopyWithADamagedBlobIsMadeAgainForTheNextOpen) {
-  if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
+TEST_P(SharedCopiesTest, ACopyWithADamagedBlobIsMadeAgainForTheNextOpen) {
   for (const auto& [blob, ending] : {std::pair("in", ".note"), std::pair("out", ".lnk")}) {
     const std::wstring copy = m_pMgr->openForReference(path("part.design"), m_status, nullptr)->absolutePath();
     m_pMgr->impl()->closeAll();
@@ -172,8 +174,7 @@ void forgetNotes(const std::filesystem::path& folder) {
   }
 }
 
-TEST_P(ReferencedBlobsTest, FormerVersionsOfACopyGoAlsoWithoutNotes) {
-  if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
+TEST_P(SharedCopiesTest, FormerVersionsOfACopyGoAlsoWithoutNotes) {
   const std::filesystem::path kept = path("_XRef_/part.design.Files");
   for (const char* const text : {"second", "third", "fourth"}) {
     m_pMgr->openForReference(path("part.design"), m_status, nullptr);
@@ -190,8 +191,7 @@ TEST_P(ReferencedBlobsTest, FormerVersionsOfACopyGoAlsoWithoutNotes) {
   EXPECT_EQ(versions, 2) << "the present one and one with a file of the user";
 }
 
-TEST_P(ReferencedBlobsTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
-  if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
+TEST_P(SharedCopiesTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
 #if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
   GTEST_SKIP() << "After a fork the sanitizer's own locks may stay with a thread that is gone.";
 #endif
@@ -217,8 +217,7 @@ TEST_P(ReferencedBlobsTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) 
   }
 }
 
-TEST_P(ReferencedBlobsTest, WhatAKilledProcessHasSavedInAContextIsRescuedWholeWhereverThatIsKilled) {
-  if (!GetParam()) GTEST_SKIP() << "It makes no difference.";
+TEST_P(SharedCopiesTest, WhatAKilledProcessHasSavedInAContextIsRescuedWholeWhereverThatIsKilled) {
 #if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
   GTEST_SKIP() << "After a fork the sanitizer's own locks may stay with a thread that is gone.";
 #endif
