@@ -24,7 +24,8 @@ struct PartHelper : MigrationHelper {
   short number = 1;
 };
 
-// The entity of the other benches. Its number was a short one: version 1 converts it itself, version 0 by a migrator.
+// The entity of the other benches. Its number used to be a short one. The class itself converts the number of version
+// 1, and a migrator that of version 0.
 class Part : public Entity {
   QV_ENTITY_CLASS(Part)
   QV_MIGRATION_HELPER(PartHelper)

@@ -19,13 +19,13 @@
 namespace Host {
 namespace {
 void print(const std::wstring& message) {
-  // The narrow stream alone: one use of the wide one would silence every narrow line after it.
+  // Always std::cout: one line on std::wcout would silence it for good.
   std::string text = boost::replace_all_copy(Qv::ToHString(message), "\r\n", "\n");
   if (!text.empty() && text.back() != '\n') text += '\n';
   std::cout << text << std::flush;
 }
 
-// Lines of the log would break into those of whoever sits at the terminal. Each session begins a new one.
+// At a terminal, lines of the log would break into those that the user types. Each session begins a new file.
 void logToFile() {
   const auto log = Qv::PathInfo::userDataDirectory() / "log.txt";
   boost::system::error_code ignored;
@@ -86,7 +86,7 @@ bool Console::runLine(const std::wstring& line) {
   return succeeded;
 }
 
-// What follows a failure in a command file would meet another document than its author meant.
+// A command file ends at the first failure: the commands after it would meet another document than their author meant.
 bool Console::runLines(int file, const std::string& prompt, const std::string& commandFile) {
   bool succeeded = true;
   LineReader lines(file, m_idle);

@@ -1,5 +1,6 @@
 #pragma once
-// What the library asks of an application about its cloud. There is none: graphs are those of the open documents.
+// Answers what the library asks an application about its cloud. This one has none, so its graphs are made from the open
+// documents.
 
 namespace Host {
 void registerGraphServices();

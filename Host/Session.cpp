@@ -20,7 +20,7 @@ namespace fs = boost::filesystem;
 
 Session::Session(const Settings& settings) : m_settings(settings) {
   useOwnFolders();
-  // It would override the flag that tests of segments switch.
+  // This variable would override the flag that tests of segments switch.
   if (m_settings.testing) unsetenv("BrowserSegmentationEnabled");
   if (m_settings.oneThread) {
     Qv::MultiThreadOptionGroup::multiThreadLoad(false);

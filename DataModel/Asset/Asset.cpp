@@ -24,7 +24,7 @@
 
 namespace Qv {
 namespace {
-// Other threads read the list of assets when they own the document. Until the new one is there, none takes it.
+// A thread that owns the document may read its list of assets. While `owned` lives, no other thread takes the document.
 bool canFill(const Document* document, OwnedDocuments& owned) {
   if (const TransactionMgr* const history = document->transactionMgr()) owned.add(history);
   return Occupation::permits(Occupation::eFill, document);

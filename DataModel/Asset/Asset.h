@@ -71,7 +71,7 @@ public:
   bool matchesAssetType(const AssetType*, std::shared_ptr<const AssetSubType>) const;
   std::wstring toString();
   static const std::wstring& activeSuffix();  // of the package folder of a document's active asset
-  // A name stands for a folder of the package: it is not empty, has no half characters and doesn't end in the suffix of
+  // A name stands for a folder of the package: it is not empty, has no lone surrogates and doesn't end in the suffix of
   // the active asset.
   static bool isValidName(const std::wstring& name);
   static const std::wstring& folderExtension();  // empty
@@ -91,8 +91,9 @@ public:
   void notifyOfHalfOpen();  // announces a loaded asset
   bool isOnDisk() const;
   // Loads and migrates the entities of this asset and of those that it references. After a failure, which the status
-  // tells, it can be called again, and must be before an edit. What an add-in can't complete of another document fails
-  // only the call that loads it. The others warn of it, and it stays incomplete until a use of its own.
+  // tells, it can be called again, and must be before an edit. When an add-in can't complete an asset of another
+  // document, only the call that loads that asset fails. Later calls warn of it, and it stays incomplete until it is
+  // used itself.
   void fullyInitializeIfNeeded(Status&);
   bool fullyInitialized() const;
   // Calls Entity::finalizeInitialization for the entities that were put off; one that answers false gets a second try.
@@ -109,8 +110,8 @@ public:
   // saved with, it was copied here and not saved yet, a save has failed, others have written over the file, or the
   // document was converted.
   bool close();
-  // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
-  // which the active asset always gets, and one that a closed asset references.
+  // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal. The
+  // active asset is always refused, and so is one that a closed asset references.
   void erase(Status&);
   // Takes the asset out of its document but keeps it whole, so that an undo can bring it back. The active one refuses,
   // and so does one that a closed asset references.
@@ -136,7 +137,8 @@ public:
   // Asks the document-management handlers, unless the asset is dirty already.
   bool canMarkDirty();
   bool needsAutoSave() const;
-  // True when an asset that it references has changed since this one was saved.
+  // True when a referenced asset has changed since the one that references it was saved. Looks at this asset and all
+  // that it references, at any depth.
   bool needAudit() const;
   // These two tell the save hooks of entities where the asset is being written.
   bool isAutoSaving() const;
@@ -164,8 +166,8 @@ public:
   void initDefaultSegments();  // makes those that are missing
   bool isLoadingCopiedAsset() const;
 
-  // Migration. A migrator is asked for while the asset loads, on any thread, and that makes it run. Null when no class
-  // is registered under the name, and with an alert when the asset's type doesn't declare it.
+  // Migration. Ask for a migrator while the asset loads, on any thread: that makes it run. Null when no class is
+  // registered under the name, and with an alert when the asset's type doesn't declare it.
   AssetMigrator* assetMigrator(const std::string& name);
   AssetMigrator* delayedAssetMigrator(const std::string& name);
   MigrationStateValidator* getMigrationStateValidator() const;  // null unless migrators run
@@ -177,29 +179,30 @@ public:
   IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const;
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
 
-  // References to other assets. They never form a cycle; each holds a lock on its target. An entity may own
-  // one of another asset only when its asset references that one.
+  // References to other assets. They never form a cycle; each holds a lock on its target. An entity may own an entity
+  // of another asset only when its own asset references that one.
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
   // using it takes a lock of its own (Document::addLock). When an undo or redo may need it again, it stays in memory
-  // until this document has closed, and shows what it did. Whoever else wants the part gets it as its file is then.
-  // No undo or abort takes them back, but both call the hooks of entities. So a class whose entities refer to those of
-  // other assets gives each entity a use of the reference between the assets:
+  // as it is until this document has closed. Whoever else wants the part gets it as its file is then.
+  // No undo or abort takes references back, but both call the hooks of entities. So a class whose entities refer to
+  // those of other assets gives each entity a use of the reference between the assets:
   //   onPostCreation    adds it. The entity keeps the reference's targetAssetGuid() and linkName().
   //   onPreDeletion     removes it. xAssetRef() finds the reference by both; if the link was renamed, by the target
   //                     or by the xSegRef() of the entity's own reference.
   //   onPreChange       finds it. When the entity refers into another asset after the change, onPostChange replaces it.
   //   onPostClonePaste  adds it for a clone, which gets no onPostCreation (MemberSet/DataModelCallback.h).
   // Inside one document there is no link: there xAssetRef(target) finds the reference.
-  // An undo may bring back an entity while what it refers to is deleted, or missing with its file. That reads as null
-  // then, but has an xSegRef(). AssetUtil::addAssetRef adds the reference by its linkInfo(). When it has none, its
-  // targetSegment(true) lies in the asset to reference. Without a reference, the next save loses what the entity refers
-  // to in another document, and is refused for what is in this one.
+  // An undo may bring back an entity while what it refers to is deleted, or missing with its file. The entity's own
+  // reference reads as null then, but has an xSegRef(). When that has a linkInfo(), AssetUtil::addAssetRef adds the
+  // reference between the assets by it. Otherwise its targetSegment(true) lies in the asset to reference. If no
+  // reference is added, the next save loses what the entity refers to in another document, and is refused for what is
+  // in this one.
   //
-  // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
-  // The link gets the given name. Without one, or when a link of that name leads elsewhere, the library chooses, and
-  // XAssetRef::linkName() tells it. The asset owns the reference. Null when it would close a cycle; a hidden asset
-  // counts as referenced by its parent.
-  // Null too when the target or its document is closing, and when another document has no file yet: save it first.
+  // Adds a use to the reference to the target. A missing reference is made, with a link when the target is in another
+  // document. The link gets the given name. Without one, or when a link of that name leads elsewhere, the library
+  // chooses, and XAssetRef::linkName() tells it. The asset owns the reference. Null when it would close a cycle; a
+  // hidden asset counts as referenced by its parent. Null too when the target or its document is closing, and when the
+  // target lies in another document that has no file yet: save that first.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.
@@ -216,7 +219,8 @@ public:
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   bool isAssetRefd(const Asset*, bool directOnly) const;      // also through documents
   bool isAssetRefdOnly(const Asset*, bool directOnly) const;  // only through assets
-  // For all that needAudit() asks, but not in documents that other threads have. Null: whatever the target.
+  // From now on needAudit() takes the target's present state for the one that was saved. References in documents that
+  // other threads have stay as they are. Null stands for all targets.
   void markXAssetRefAsResolved(const Asset* target);
 
   // Locks, name and properties

@@ -63,7 +63,7 @@ AssetDependencyMgr& AssetDependencyMgr::get() {
   return mgr;
 }
 
-// An asset stays in its document, so what an edge has added there goes with it.
+// An asset stays in its document, so the edge between two documents goes with those between their assets.
 void AssetDependencyMgr::change(const Asset* reffing, const Asset* refd, int by) {
   changeEdge(m_assetToRefdAssets, reffing, refd, by);
   changeEdge(m_assetToReffingAssets, refd, reffing, by);

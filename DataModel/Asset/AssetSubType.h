@@ -32,7 +32,7 @@ public:
   std::shared_ptr<const AssetSubType> assetSubType(
       const std::string& identifier) const;                    // any letter case; may be empty
   std::shared_ptr<const AssetSubType> defaultSubType() const;  // has the empty identifier
-  // The registered one of that identifier when there is one.
+  // Answers the sub-type that is registered under the identifier, and makes a new one only when there is none.
   std::shared_ptr<const AssetSubType> registerSubType(const AssetType* baseAssetType, const std::wstring& name,
                                                       const std::string& identifier, const std::string& addIn);
 

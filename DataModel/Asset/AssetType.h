@@ -33,7 +33,8 @@ public:
 
   const std::wstring& name() const { return m_name; }
   const std::string& identifier() const { return m_identifier; }  // the key in the registry and in files
-  const std::string& baseServerIdentifier() const { return m_baseServerIdentifier; }  // stands in where unregistered
+  // Names the type that stands in for this one where it isn't registered.
+  const std::string& baseServerIdentifier() const { return m_baseServerIdentifier; }
   const std::string& addIn() const { return m_addIn; }
   const std::string& defaultDocType() const { return m_defaultDocType; }
   bool isHidden() const { return m_bHidden; }

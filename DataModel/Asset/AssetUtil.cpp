@@ -36,8 +36,8 @@ bool leadsTo(LinkInfo& link, const Document* document) {
   return !path.empty() && link.resolvedToPath() == path;
 }
 
-// The assets that others reference come before those; so do assets that only lie between the given ones. None when they
-// form a cycle. Each reference is looked at once, since a worker may have changed them at a second look.
+// The given assets and all that they reach, each after those that it references. Nothing when the references form a
+// cycle. Each reference is looked at only once, since a worker may have changed it at a second look.
 std::optional<std::vector<Asset*>> referencedFirst(const std::vector<Asset*>& assets) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;

@@ -14,11 +14,11 @@ class Segment;
 class XAssetRef;
 
 namespace AssetUtil {
-// Every asset before those that it references. False, and unchanged, when the references form a cycle.
+// Puts every asset before those that it references. False, and unchanged, when the references form a cycle.
 bool sortAssets(std::vector<Asset*>&);
 bool sortSegments(std::vector<Segment*>&);  // by their assets, then in the order of the asset's type
 
-// No strict orders: sort with sortedForClose or by keys of your own.
+// These two define no strict order, which std::sort needs: use sortedForClose or keys of your own there.
 bool assetSorter(const Asset*, const Asset*);
 bool segmentSorter(const Segment*, const Segment*);
 std::vector<Asset*> sortedForClose(std::vector<Asset*>);  // as sortAssets, otherwise in their order

@@ -7,9 +7,9 @@ class Status;
 
 namespace AssetVelkorn {
 bool isLoadingCopiedAsset(const Asset*);
-Asset* sourceAsset(const Asset*);  // which it is a copy of, while it is loaded
+Asset* sourceAsset(const Asset*);  // the one that it is a copy of, while it is loaded
 
-// The entity data that is not in memory yet, whatever state the assets are in.
+// Load the entity data that is not in memory yet, whatever state the assets are in.
 void loadAllPersistedSegments(Asset*, Status&);
 void loadAllPersistedSegments(Document*, Status&);
 }

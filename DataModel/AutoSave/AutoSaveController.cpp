@@ -51,8 +51,8 @@ std::optional<std::wstring> ageOfBackup(const std::wstring& recoveryPath) {
 
 // Life cycle
 
-// It is never destroyed, since documents may close at any time until the process ends. It starts only after its
-// construction, because the receivers of the first events call get().
+// The controller is never destroyed, since documents may close at any time until the process ends. It starts only after
+// its construction, because the receivers of the first events call get().
 AutoSaveController* AutoSaveController::get() {
   static auto* const controller = new AutoSaveController;
   if (!controller->m_bStarted && !s_bDisabledInServiceContext && !controller->m_bStarted.exchange(true))
@@ -79,8 +79,8 @@ void AutoSaveController::shutdownAtExit() {
   controller->shutdown();
 }
 
-// A backup reads documents with the help of static objects, such as the member sets of classes. exit() destroys those
-// before it calls what was registered earlier, but what belongs to the thread that calls it goes before all of them.
+// A backup reads documents with the help of static objects, such as the member sets of classes. exit() may destroy
+// those before it calls shutdownAtExit, but first of all it destroys the thread_local objects of the calling thread.
 void AutoSaveController::shutdownWithThisThread() {
   struct AtThreadsEnd {
     ~AtThreadsEnd() { shutdownAtExit(); }
@@ -150,7 +150,7 @@ void AutoSaveController::documentCloses(const Document* document) {
     m_pTask->forget(context);
 }
 
-// Another document may get its address.
+// Nothing may remember the address of the document: another one may get it.
 void AutoSaveController::documentIsGone(Document* document) {
   m_pTask->forget(document);
   if (!remoteTermination() && !keepsSavedFiles()) dropSavedFile(document);

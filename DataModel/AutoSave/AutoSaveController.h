@@ -4,9 +4,9 @@
 // An application
 // - calls get() once at its start;
 // - calls DelayedEventMgr::get()->fireEvents() and Application::get()->tasks().executeAll() on the UI thread whenever
-//   that is idle, many times a second: a backup begins only in fireEvents(), each document needs a call, and none is
-//   backed up in the five seconds after a request. One that can't be backed up when its time has come, such as in the
-//   middle of a transaction, is backed up as soon as it can;
+//   that is idle, many times a second: a backup begins only in fireEvents(), each document needs a call of its own, and
+//   none is backed up in the five seconds after a request. A document that can't be backed up when its time has come,
+//   such as in the middle of a transaction, is backed up as soon as possible;
 // - offers the records of getAllRecoverFiles(records, true, true) to the user, and calls recover() for those he wants;
 // - calls shutdown() before it ends.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
@@ -35,7 +35,8 @@ class RecoveryPlan;
 class RecoveryScan;
 class SaveContext;
 
-// Any thread may call it; what takes a document belongs to that document's thread. recover() is for the UI thread.
+// For any thread, but a function that takes a document is for the thread that has the document, and recover() for the
+// UI thread.
 class AutoSaveController : public DocumentEventSite {
 public:
   // Life cycle
@@ -47,9 +48,9 @@ public:
   void shutdown();
   void stopRecoveryScanThread();
   // Whether the options and the mode of the process allow backups, also forced ones. There are none while the option
-  // PersistenceOptionGroup::binaryPersistence is off, so that new documents become XML files.
+  // PersistenceOptionGroup::binaryPersistence is off, which makes new documents XML files.
   static bool isAutoSavePossible();
-  static bool isAutoSaveCrashRecoveryEnabled();  // the same by the options of crash recovery alone
+  static bool isAutoSaveCrashRecoveryEnabled();  // whether the options of crash recovery allow them
   static bool isRecoveryScanEnabled() { return true; }
   // While it is set, a closing document keeps its copy, because the user could not be asked.
   void remoteTermination(bool terminating) { m_bRemoteTermination = terminating; }
@@ -57,7 +58,8 @@ public:
 
   // Holding backups off; AutoSaveDisabler does it for a scope
 
-  // For one document, or for all with null; counted. A backup that is reading the document is stopped first.
+  // For one document, or for all with null. Each disable() needs an enable() of its own. A backup that is reading the
+  // document is stopped.
   void disable(Document*, bool globalCommand);
   void enable(Document*);
   bool isEnabled() const { return m_nDisableCount == 0; }  // no disable for all documents is in force
@@ -80,14 +82,14 @@ public:
 
   // Backups
 
-  // Backs up the document and the changed ones that it references now, also when it is clean, disabled or inside a
-  // transaction, and waits for it. True when the copy is on disk and listed; a list of over 100 copies may follow a
-  // moment later. False while all documents are disabled, while another backup runs, from inside a save, an undo or an
-  // event of the document, and for a document that belongs to another thread than the UI thread. On other threads it
-  // waits for the UI thread's next delivery of delayed events, so that thread must not wait for the caller. For a
-  // document that needs a manual auto-save it only fires documentNeedsSaving.
+  // Backs up the document at once, with the changed ones that it references, and waits for the end. The document may be
+  // clean, disabled or inside a transaction. True when the copy is on disk and in the recovery list; with over 100
+  // copies the list may follow a moment later. False while all documents are disabled, while another backup runs, from
+  // inside a save, an undo or an event of the document, and for a document that belongs to another thread than the UI
+  // thread. On other threads it waits for the UI thread's next delivery of delayed events, so that thread must not wait
+  // for the caller. For a document that needs a manual auto-save it only fires documentNeedsSaving.
   bool forceCrashRecoveryBackup(Document*);
-  bool forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document*);  // the same for any document
+  bool forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document*);  // also one that needs a manual auto-save
   void wakeUp();                             // ends the running wait for the next periodic backups
   Document* documentBeingAutoSaved() const;  // the top-level document of the running chain, or null
   bool forcedCrashRecovery() const;
@@ -98,7 +100,7 @@ public:
 
   // Documents whose backups don't complete
 
-  bool isAutoSaveCancelled(Document*) const;  // it has failed or was held off at least once
+  bool isAutoSaveCancelled(Document*) const;  // a backup of it has failed or was held off
   void removeAutoSaveCancelledDoc(Document*);
   std::unordered_set<Document*> autoSaveFailingDocuments() const;
   void removeAutoSaveFailingDoc(Document*);
@@ -122,16 +124,16 @@ public:
 
   // Recovery. No function here offers, claims or deletes a copy of another process that still runs.
 
-  // The records as the list was last read, or is now with `reread`; the newest first.
+  // The records of the recovery list as it was last read, the newest first. With `reread` it is read again before.
   void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& records, bool excludeOwn, bool reread);
   // The entries of the main list, or of the list of a record's context folder, as they are on disk.
   AutoSavedFiles getAutoSavedFiles(const std::wstring& subFolder) const;
-  // Opens a copy as the document that it was made from, with its path. Before it come the copies of all documents that
-  // it references, at any depth, so the order in which records are recovered doesn't matter; a record that came with an
-  // earlier one answers its open document. Each is unsaved, and keeps its copy until it is saved or closed. One
-  // whose path another open document has gets a free path beside it, and a warning tells so. Null with the reason in
-  // the status when the copy can't be opened, is gone, or was taken by another instance; it is then offered again at
-  // the next start.
+  // Opens a copy as the document that it was made from, with its path. The copies of all documents that it references,
+  // at any depth, are opened before. So records may be recovered in any order: for one whose copy is open already, the
+  // answer is that document. A recovered document is unsaved, and keeps its copy until it is saved or closed. When
+  // another open document has its path, it gets a free one beside that, and a warning tells so. Null with the reason in
+  // the status when the copy can't be opened, is gone, or was taken by another instance. A copy that can't be opened is
+  // offered again at the next start.
   Document* recover(const AutoSavedFileInfo&, Status&);
   // What recover() does for each document, for applications that do more between these steps: claimAutoSave,
   // DocumentMgr::open of the copy, autoSavedFileOpened, and Document::path or clearPath. First come the dependents: the
@@ -139,8 +141,9 @@ public:
   static std::vector<AutoSavedFileInfo> dependentsOf(const AutoSavedFileInfo&);
   void readAutoSavedFile(bool notify);                   // `notify` allows the notification of newly abandoned copies
   bool claimAutoSave(const std::wstring& recoveryPath);  // false: it is gone, or another instance was first
-  // The document was opened from the copy, which is its own from now on, with its context folder. Recovered
-  // dependents that were edited in its context return there. False when the copy belongs to another running instance.
+  // Tells that the document was opened from the copy. The copy and its context folder are the document's own from now
+  // on, and dependents that were recovered before and had been edited in its context return there. False when the copy
+  // belongs to another running instance.
   bool autoSavedFileOpened(Document*, const std::wstring& recoveryPath);
   bool deleteARecoveryFile(const std::wstring& recoveryPath);
   bool delARecoveryFileByOriFile(const std::wstring& sourceFile);  // the first available copy of that file
@@ -165,7 +168,7 @@ public:
   // Moves the copies of a list in another folder here, and answers how many.
   int migrateRoamingRecoveryEntries(const std::wstring& roamingListPath);
   // Both copy the lists and meta files, without any design data, into a folder "CrashRecovery" in the destination.
-  // False when some are missing there, as when it holds an earlier gathering or doesn't exist.
+  // False when some could not be copied, as when the destination doesn't exist or holds an earlier gathering.
   bool gatherDiagnostics(const std::wstring& destination) const { return copyCrashRecoveryFolder(destination); }
   static bool copyCrashRecoveryFolder(const std::wstring& destination);
   void initAutoSavedFileForTest();
@@ -198,13 +201,14 @@ private:
   void start();
   static void shutdownAtExit();
   static void shutdownWithThisThread();  // for the UI thread
-  // Until the shutdown at the latest. False when that has been, and when no threads may be started.
+  // Does the work on a thread of its own, for whose end shutdown() waits. False after a shutdown, and when no threads
+  // may be started.
   bool runBeside(const std::string& threadName, std::function<void()> work);
   void crashRecoverySwitched(bool on);
   void interruptFor(const Document*);
   void documentGetsNewFile(const Document*);  // at its present path, from any thread
   void documentHasBeenSaved(Document*);
-  void documentCloses(const Document*);  // whoever holds it open and waits for its backup goes on
+  void documentCloses(const Document*);  // ends its backup, since the caller of a forced one holds it open
   void documentIsGone(Document*);        // closed, leaked, or never opened
 
   std::chrono::milliseconds lookPause() const;   // before a second look at what could not be backed up
@@ -237,7 +241,7 @@ private:
 
   mutable std::mutex m_lock;  // guards all below; never held over events or files
   std::atomic<int> m_nDisableCount = 1;
-  bool m_bSwitchedOff = true;  // one of the disables is that of the crash-recovery option, or of the start
+  bool m_bSwitchedOff = true;  // the count includes one for the crash-recovery option, or for the time before the start
   bool m_bShutDown = false;
   std::unordered_map<const Document*, Disabled> m_disabledDocs;
   std::unordered_map<const Document*, SteadyTime> m_reenabledDocs;

@@ -27,7 +27,7 @@ namespace Qv {
 namespace {
 namespace fs = boost::filesystem;
 
-// One without a copy needs a new backup.
+// A document with unsaved changes that has lost its copy needs a new backup.
 void markIfUnsaved(Document* document) {
   if (document->isDirty(/*askAdapters*/ false) || document->isSmudge()) document->impl()->markNeedsAutoSave();
 }
@@ -44,7 +44,7 @@ const AutoSavedFileInfo* findByCopyOrSource(const AutoSavedFiles& records, const
   return nullptr;
 }
 
-// The copy goes before its entry. The record is a copy, since the list's own ends here.
+// The file is deleted before its entry. The record is passed by value, since the list's own is destroyed here.
 bool deleteFromList(RecoveryList& list, AutoSavedFileInfo record, bool withCopy, OwnCopies& ownCopies) {
   if (withCopy && !RecoveryFolder::deleteCopy(record.autoSavedFile())) return false;
   RecoveryFolder::withdrawAnnouncement(record.autoSavedFile());
@@ -177,7 +177,8 @@ bool AutoSaveController::copyMetaFile(const Document* document, const std::wstri
 
 // Recovery
 
-// A save that was killed has not removed the copies whose files it had replaced already.
+// Deletes the copies that hold nothing new: a save was killed when it had replaced their documents' files, and before
+// it removed the copies.
 void AutoSaveController::readAutoSavedFile(bool notify) {
   m_pOwnEntries->write();
   for (const std::wstring& copy : m_pAvailableCopies->readAutoSavedFile(m_pOwnEntries->isOwn(), notify))
@@ -234,8 +235,8 @@ bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status)
   return true;
 }
 
-// A save deletes the copy, so one that the application has not claimed is claimed here. Those in a context folder
-// belong to a copy that the list names.
+// A save deletes the copy, so one that the application has not claimed is claimed here. A copy in a context folder
+// needs no claim: it belongs to one that the list names.
 bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstring& recoveryPath) {
   std::optional<AutoSavedFileInfo> record = m_pAvailableCopies->find(recoveryPath);
   if (!record || !ThisInstance::owns(*record)) {

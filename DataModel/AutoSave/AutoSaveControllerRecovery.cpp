@@ -23,7 +23,7 @@
 
 namespace Qv {
 namespace {
-// The scan for other copies pauses, and links find the documents that have been recovered so far.
+// While one lives, the scan for other copies pauses, and links find the documents that have been recovered so far.
 class InRecovery {
 public:
   explicit InRecovery(AutoSaveController& controller)
@@ -39,14 +39,14 @@ private:
   const bool m_bWas;
 };
 
-// A document that takes its name from a path goes on following the paths that it gets later.
+// The document gets its name by way of a path, so that the name goes on following the paths that it gets later.
 void becomeUnsaved(Document* document, const AutoSavedFileInfo& record) {
   const std::wstring name = boost::erase_all_copy(record.fileName(), L" (~recovered)");
   if (!name.empty()) document->path((boost::filesystem::path(record.autoSavedFile()).parent_path() / name).wstring());
   document->clearPath();
 }
 
-// One that was saved in the folder of its context stands for its original: its links lead from there.
+// A file that was saved in a context folder is opened as the copy of its original, since its links lead from there.
 Document* openSaved(const std::wstring& path, Status& status) {
   DocumentMgr* const mgr = DocumentMgr::get();
   if (LinkUtility::getContextFolderFilePath(path).empty()) return mgr->open(path, status, nullptr);
@@ -58,8 +58,8 @@ Document* openSaved(const std::wstring& path, Status& status) {
   return document;
 }
 
-// What was edited in a context keeps a path of that form until it is settled, since that tells its original. No context
-// has so high a number: none takes the document for its own.
+// A document that was edited in a context keeps a path of that form until settle(), since the path tells its original.
+// No context has so high a number, so none takes the document for its own.
 std::wstring freePlaceBeside(const std::wstring& path) {
   if (LinkUtility::getContextFolderFilePath(path).empty()) return DocumentSaveContext::pathForOtherVersion(path);
   const boost::filesystem::path copy(path), contexts = copy.parent_path().parent_path();
@@ -81,7 +81,7 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
     asset->fullyInitializeIfNeeded(loading);
     if (loading.isError() && !document->impl()->migrators().failure().isError()) {
       status.addWarning(loading.toString());
-      asset->fullyInitializeIfNeeded(status);  // It may have been a part, which is loaded now and can stay incomplete.
+      asset->fullyInitializeIfNeeded(status);  // The error may be that of a part, which can stay incomplete now.
     } else {
       status += loading;
     }
@@ -91,7 +91,7 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
     return nullptr;
   }
   document->impl()->isRecoveredFile(true);
-  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // it is deleted with the document from now on
+  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // a save or close deletes the copy from now on
   const std::wstring& source = newer.empty() ? record.oriSourceFile() : newer;
   if (source.empty()) {
     becomeUnsaved(document, record);
@@ -106,7 +106,8 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   return document;
 }
 
-// In its context it has got a new copy of its original, which lacks what was saved in the former one.
+// A document that was edited in a context has got a new copy of its original there. That lacks what was saved in the
+// former copy.
 bool lacksSavedWork(const Document* document) {
   if (!document->openedForReferenceinXA()) return false;
   ClosedFileEditor file(document->absolutePath());
@@ -115,8 +116,8 @@ bool lacksSavedWork(const Document* document) {
   return manifest && (versions.empty() || versions.back() != manifest->lastVersion());
 }
 
-// What was edited in a context that has not come back is a document of its own now. One without changes has its copy
-// only because others reference each other through it.
+// A document that was edited in a context that has not come back is one of its own now. An unchanged one becomes clean
+// again: it has a copy only because others reference each other through it.
 void settle(Document* document, const AutoSavedFileInfo& record, Status& status) {
   if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
   document->impl()->leaveEndedContext();
@@ -144,7 +145,7 @@ RecoveryPlan& AutoSaveController::recoveryPlan() {
 Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& wanted = record.autoSavedFile();
   if (Document* const open = m_pOwnCopies->document(wanted)) {
-    open->impl()->use().enterWindow();  // It may have come back with another.
+    open->impl()->use().enterWindow();  // It may have been recovered for another one, without a window.
     return open;
   }
   if (!claim(wanted, status)) return nullptr;

@@ -5,8 +5,8 @@
 namespace Qv {
 class Document;
 
-// For one document, or for all with null. After the scope one document still rests for five seconds. With
-// `globalCommand` the documents that it references are not backed up on its behalf either.
+// For one document, or for all with null. A single document gets no backup in the five seconds after the scope either.
+// With `globalCommand` the documents that it references are not backed up on its behalf.
 class AutoSaveDisabler {
 public:
   explicit AutoSaveDisabler(Document* document, bool globalCommand = false);

@@ -126,8 +126,8 @@ private:
 // On which thread a receiver runs:
 // - queryAutoSavePermission and documentAutoSaveStartedInBackground: on the auto-save thread while the UI thread stands
 //   still. They may look at documents, should be quick, and must not wait for another thread, which may be waiting for
-//   them. A forced backup asks the permission on its caller's thread. A changed document that is denied is asked for
-//   again every five seconds.
+//   them. A forced backup asks the permission on its caller's thread. While it is denied for a changed document, it is
+//   asked again every five seconds.
 // - autoSaveAnalytics and documentAutoSavedInBackground: on the auto-save thread while the UI thread goes on. They use
 //   only what the event holds.
 // - recoverySavesAvailable and recoverySavesChanged: on whatever thread has read the recovery list.
@@ -159,7 +159,8 @@ private:
   AutoSaveEventSource();
 };
 
-// Its receiver runs on the auto-save thread while the UI thread stands still.
+// Its receiver runs on the auto-save thread while the UI thread stands still, or on the thread that calls
+// AutoSaveController::addSavedFile.
 class AutosaveCustomDataEventSite : public EventSite {
 public:
   ~AutosaveCustomDataEventSite() override;

@@ -11,8 +11,8 @@
 // reach others, and stop any backup. A program may do this all the time. So a document whose backup was stopped three
 // times in a row is read while the UI thread stands still, and the others wait at the gate for the end of the reading.
 //
-// While it reads, the auto-save thread waits for no other one, so nobody can wait in a circle. That also binds what the
-// application does there, in save hooks and in receivers.
+// While it reads, the auto-save thread waits for no other thread, which rules out a deadlock. The application's save
+// hooks and receivers that run there must not wait for one either.
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>
@@ -39,8 +39,8 @@ public:
   static bool isUIThreadWaiting();
 
   // For its lifetime the calling thread works for the backup: it passes the gate freely, what it changes marks nothing
-  // for another backup, and it stands in for the UI thread, whose documents it has borrowed. Workers hand on the answer
-  // that isBackupThread() gave to the thread that started them.
+  // for another backup, and it stands in for the UI thread, whose documents it has borrowed. A worker passes as `is`
+  // what isBackupThread() answers on the thread that starts it.
   class BackupThread {
   public:
     explicit BackupThread(bool is = true);

@@ -205,7 +205,7 @@ bool AutoSaveOptionsGroup::isInCrashRecoveryLocation(const std::wstring& path) c
          PathInfo::subDirectoryOf(crashRecoveryLocation(), path);
 }
 
-// Every open asks this group, so a folder that can't be made must not fail it. The backups then fail and say why.
+// Every open asks this group, and must not fail because the folder can't be made. The backups then fail and say why.
 void AutoSaveOptionsGroup::switchUserRecoveryLocation() {
   const boost::filesystem::path folder = PathInfo::userDataDirectoryLocal() / recoveryFolderName;
   boost::system::error_code ignored;

@@ -16,8 +16,8 @@ public:
   bool performCrashRecovery() const { return m_crashRecovery.value(); }
   void performCrashRecovery(bool on) { m_crashRecovery.value(on); }
   double crashRecoveryTime() const { return m_crashRecoveryTime.value(); }  // minutes
-  // False for more than 120 minutes and for the present value. A longer time takes that of auto-versioning along. The
-  // wait that is running keeps its length.
+  // False for more than 120 minutes and for the present value. A longer time than that of auto-versioning raises that,
+  // too. The wait that is running keeps its length.
   bool crashRecoveryTime(double minutes);
   static double getMinimumCrashRecoveryTime() { return 5.0; }  // for dialogs; the setter takes less
   bool crashRecoveryDuringTests() const { return m_duringTests.value(); }
@@ -33,7 +33,7 @@ public:
   void switchUserRecoveryLocation();                 // after another user has signed in
   static std::wstring legacyUserRecoveryLocation();  // empty on systems without roaming user data
 
-  // Versions; the application acts on these
+  // Automatic versions. The library only stores these options; the application acts on them.
   bool performAutoVersioning() const { return m_autoVersioning.value(); }
   void performAutoVersioning(bool on) { m_autoVersioning.value(on); }
   unsigned autoVersioningTime() const { return m_autoVersioningTime.value(); }  // minutes

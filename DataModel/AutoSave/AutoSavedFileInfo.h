@@ -40,7 +40,7 @@ public:
   const std::wstring& docHubName() const { return m_hubName; }
   void docHubName(const std::wstring& name) { m_hubName = name; }
   std::uint32_t orvidaPID() const { return m_processId; }  // of the process that the copy belongs to
-  // False for a copy that was made only because the way to changed documents leads through it
+  // False for the copy of an unchanged document, which is there because links to changed documents lead through it
   bool hasUnsavedChanges() const { return m_bUnsavedChanges; }
   void hasUnsavedChanges(bool has) { m_bUnsavedChanges = has; }
 

@@ -18,16 +18,17 @@ public:
   }
   bool isMarked() const { return isMarked(m_mark); }
   bool isMarked(const Mark& mark) const { return mark > m_backedUp; }
-  // The document is as in its file again. It stays marked when a backup may hold what was taken back.
+  // For a document that is again as in its file, such as after an undo. Once a backup has begun, the document stays
+  // marked: the copy may hold what was taken back.
   void unmark();
-  void demandBackup();  // for an assembly, though unchanged: the copy of a part can be recovered only with its own
+  void demandBackup();  // of an unchanged assembly: the copy of a part can be recovered only with that of the assembly
   bool hasBackupBegun() const { return m_bBackupBegun.load(std::memory_order_relaxed); }  // since clear()
 
   Epoch beginBackup();       // answers the last epoch that the backup holds
   void finishBackup(Epoch);  // once its file is whole
   void clear();              // nothing is left to back up, as after a save
   void readingEnded(bool isStopped) { m_nStopped = isStopped ? m_nStopped + 1 : 0; }
-  unsigned stoppedReadings() const { return m_nStopped; }  // one after the other, up to now
+  unsigned stoppedReadings() const { return m_nStopped; }  // how many in a row, up to now
 
 private:
   void renew(Mark& mark) const;

@@ -25,7 +25,7 @@ class Status;
 // It belongs to its asset or cloning stream, and goes when its folder or part goes.
 class Blob : public VelkornObjectsCounter<Blob> {
 public:
-  // The asset is null in a cloning stream. The serializer goes by the folder's name or the part's extension.
+  // The asset is null in a cloning stream. The folder's name or the part's extension tells the serializer.
   Blob(Asset*, BlobFolder*);
   Blob(Asset*, BlobFolder*, const BlobSerializer*);
   Blob(Asset*, BlobPart*);

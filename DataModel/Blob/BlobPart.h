@@ -60,9 +60,9 @@ public:
   // The file is read now. False when it can't be read or stored; the part then holds what it held. An external part
   // gets a new file, and the old one goes with the next save of the document.
   bool createZipPartFromFile(const std::wstring& sourceFile);
-  // False, with the target as it was, when the content is missing or damaged. Given an empty target, an external part
-  // overwrites the file that it was stored from: a path that the document's author chose, and that tells the names of
-  // the author's folders.
+  // False, with the target as it was, when the content is missing or damaged. With an empty target, an external part
+  // overwrites the file that it was stored from. Its path comes from the document: the author has chosen it, and it
+  // tells the names of his folders.
   bool extractZipPartToFile(const std::wstring& targetFile) const;
   void deleteFromDisk();  // an owned external file goes after the next save of the document
   void clearZipCache();
@@ -88,8 +88,8 @@ private:
                            const std::wstring& sourceFile) const;
   void writeRecord(const ExternalRecord&, const std::wstring& base);
   ExternalSource externalSource(const ExternalRecord&) const;
-  // For a package that goes to that path. None when the record holds there too, and the file is still in its place. It
-  // also does when its file is missing, and the place of that is added to the list.
+  // What has to be copied for a package that goes to that path. Nothing when the record is right there too, and the
+  // file is still in its place. Nothing either when the file is missing: then its place is added to the list.
   std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&,
                                               std::vector<std::wstring>& missing) const;
 

@@ -42,7 +42,7 @@ public:
                          bool exactName);
   BlobPart* makeBlobPart(const std::wstring& path, bool owner);
   BlobPart* blobPartByPath(const std::wstring& path, bool create, bool owner);
-  // By its path, or by the last element of it, which is all that a package keeps. Null when there is none.
+  // Finds a part by its path or the last element of that, which is all that a package keeps. Null when there is none.
   BlobPart* blobPart(const std::wstring& name) const;
   unsigned blobParts() const;
   Parts mapBlobParts() const;

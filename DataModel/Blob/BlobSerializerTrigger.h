@@ -1,8 +1,8 @@
 #pragma once
 // The base of the application's entities that own one blob in a blob part. It keeps the path of the part. A derived
 // class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob and marks that
-// used. New bytes go into the same part: when they get a new one, the external file of the former part may stay for
-// ever.
+// used. It stores new bytes in the same part: if they got a new one, the external file of the former part might stay
+// for ever.
 #include "DataModel/entity/Entity.h"
 
 namespace Qv {
@@ -29,8 +29,9 @@ protected:
   ~BlobSerializerTrigger() override = 0;
   EntityMetaType* onMetaType() const override;
 
-  // The entity's part, marked used with its folder: the one it has, also when a save has swept it and an undo has
-  // brought the entity back, or a new one. A copy and a backup always get a new one. Null for a BlobFolder.
+  // Answers the entity's part, marked used with its folder. An entity keeps the part that it has, also when a save has
+  // swept the part and an undo has brought the entity back. Without one it gets a new part, as always in a copy or a
+  // backup. Null for a BlobFolder.
   BlobPart* makeBlobPart(IBlobFolder*, const std::wstring& baseName, const std::wstring& extension, bool external,
                          bool owner, bool exactName);
 

@@ -30,6 +30,6 @@ void IBlobFolder::findZipFolderAgain() {
   m_pZipFolder = assetFolder ? assetFolder->getFolder(BlobLists::zipFolderName(m_name, multiLevelFolder())) : nullptr;
 }
 
-// A stored folder may spell its suffix in its own way, so it doesn't go by its name.
+// The folder isn't looked up by its name, since a stored one may spell its suffix in another letter case.
 void IBlobFolder::deleteZipFolder() { delete std::exchange(m_pZipFolder, nullptr); }
 }

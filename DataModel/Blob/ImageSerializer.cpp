@@ -29,7 +29,7 @@ bool isFile(const std::wstring& path) {
 
 ImageBlob* imageOf(const BlobPart* part) { return part ? dynamic_cast<ImageBlob*>(part->blob()) : nullptr; }
 
-// The asset's, or those of the save context that is attached to it, or the stream's.
+// The folder for images: that of the stream, of the save context that is attached to the asset, or of the asset itself.
 IBlobFolder* images(const Entity* entity, CloningStream* stream, bool create) {
   const std::wstring& name = ImageSerializer::folderName();
   if (stream) return stream->blobFolder(name, /*isBlobFolder*/ false, create);
@@ -144,7 +144,7 @@ void ImageSerializer::prepareOwnPart(BlobPartFolder& folder) {
   BlobPart* part = m_partName.empty() ? nullptr : folder.blobPart(m_partName);
   if (!part && m_fileName.empty()) return;
   if (!part || (!part->isStored() && !part->isExternal() && isFile(m_fileName))) {
-    m_partName = newPartName(m_fileName);  // the name of a part that holds nothing only guesses at the type
+    m_partName = newPartName(m_fileName);  // the extension of a part that holds nothing is only a guess
     part = folder.makeBlobPart(m_partName, /*owner*/ false);
     if (isTransacting() && isFile(m_fileName)) asset()->impl()->blobHistory().fileStored(m_fileName, m_partName);
   }
@@ -157,8 +157,8 @@ void ImageSerializer::prepareOwnPart(BlobPartFolder& folder) {
   m_boundPartName = m_partName;
 }
 
-// The copy shares the stored bytes unless the file is newer. A first name of the part lasts only as long as a save
-// context; after a cloning stream it stays, as a name that no part of the asset has.
+// The copy shares the stored bytes unless the file is newer. An entity without a part gets the name of one here. It
+// loses that with the save context, and keeps it after a cloning stream, though no part of the asset has that name.
 void ImageSerializer::prepareCopy(BlobPartFolder& folder, CloningStream* stream) {
   const BlobPart* const own = ownPart();
   if (!own && m_fileName.empty()) return;

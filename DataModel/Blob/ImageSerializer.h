@@ -31,7 +31,8 @@ public:
   const std::wstring& partName() const { return m_partName; }  // empty until the next save
   void partName(const std::wstring& name) { m_partName = name; }
 
-  // After an undo or redo has brought back their asset, whose saves meanwhile have stored nothing of it.
+  // Called when an undo or redo has brought the asset back. While it was away, saves have stored nothing of it, and its
+  // images may have lost their parts or files.
   static void findImagesAgain(const Asset*);
   // The hooks of saving, loading and cloning call these. The stream is null unless the entity is copied or pasted.
   virtual void prepareBlobPreSave(IBlobFolder*, CloningStream*);

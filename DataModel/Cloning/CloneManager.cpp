@@ -67,7 +67,7 @@ public:
     m_manager.m_bRunning = false;
   }
 
-  // Hooks can't close the segment's asset or document. The locks of an asset are counted on the UI thread only.
+  // Keeps hooks from closing the segment's asset or document. The locks of an asset are counted on the UI thread only.
   void keepOpen(const Segment* segment) {
     if (!assetOf(segment)) return;
     m_busyDocuments.emplace_back(segment->document()->impl());

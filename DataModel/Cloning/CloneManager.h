@@ -19,8 +19,8 @@ class CloningStream;
 
 // Each thread has a manager of its own, which copies from and pastes into documents that the thread owns. The order of
 // calls is: clear, setCutOff and replaceReference as needed, copy, then paste as often as wanted. An undo forgets the
-// copy, and so does the end of an asset that it was taken from. An application whose users copy, undo and then paste
-// pastes each copy into a document of its own at once, and copies from there before each paste.
+// copy, and so does the end of an asset that it was taken from. If users may undo between a copy and its paste, the
+// application pastes each copy into a document of its own at once, and copies from there before each paste.
 class CloneManager : public AssetEventSite {
 public:
   using SegmentMap = std::map<Segment*, Segment*>;                    // from the source to the target
@@ -41,7 +41,8 @@ public:
   const std::vector<PassiveRef<Entity>>& cutOffs() const { return m_cutOffs; }
 
   // A replaced entity isn't copied. Clones refer to the replacement in its place, which may be null or the entity
-  // itself. With a context, the one entity related to it is replaced by the one related to the replacement.
+  // itself. With a context, the one entity that the context relates to `entity` is replaced too, by the one that it
+  // relates to `replacement`.
   void replaceReference(const PassiveRef<Entity>& entity, const StrongRef<Entity>& replacement,
                         CloningContext* context = nullptr);
   bool replacingEntity(const PassiveRef<Entity>& entity, StrongRef<Entity>& replacement) const;
@@ -51,17 +52,17 @@ public:
   // False: it could not be written, the reason is in the log, and there is no copy any more.
   bool copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context);
   // Clones the copy of each source segment in its target, inside the caller's transaction, and enters the clones into
-  // `clones`. Those that nothing else owns die with that map. No event announces them, so the caller tells its views.
+  // `clones`. Clones that nothing else owns die with that map. No event announces them, so the caller tells its views.
   // After a failure the map is unchanged, the reason is in the log, and the caller aborts the transaction. Hooks can
   // neither copy nor paste, nor close what is pasted into.
-  // A clone keeps its strong references into other assets. The caller makes the asset pasted into reference those
-  // assets at once, unless the class does so in onPostClonePaste: without that a save fails, and a close reports a
-  // leak. In another document than the one copied from, references to what isn't open, such as a missing part, become
-  // null without a word: load their targets before the copy, or refuse it.
+  // A clone keeps its strong references into other assets. So the caller makes the asset pasted into reference those
+  // assets at once, unless the class does that in onPostClonePaste. Otherwise a save fails, and a close reports a leak.
+  // In another document than the one copied from, references to what isn't open, such as a missing part, become null
+  // without a word: load their targets before the copy, or refuse it.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
   // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the entities that copy was
-  // given. Whoever sets it for others, which these own, resets it as well: else all later clones of those get that
-  // class.
+  // given. An application that sets it for entities that these own must reset it there itself: otherwise all their
+  // later clones get that class.
   void clear();
 
   // For the hooks of the paste under way; null at other times, and for entities that have no part in it.

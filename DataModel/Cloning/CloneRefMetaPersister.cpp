@@ -89,7 +89,7 @@ CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBi
 }
 
 // A reference into a document that isn't open, or is open in an older version without the target, can wait only in the
-// document whose links know that one.
+// document that was copied from: its links know the other document.
 RefPlace CloneRefMetaPersister::findOriginal(const Place& place, uint64 id, const VisitorContext& context) {
   RefPlace found;
   if (SegmentImpl::isLiveSegment(place.segment)) {

@@ -41,7 +41,7 @@ public:
 private:
   struct Place {
     Segment* segment;             // null when its document isn't open; it may be gone by the time of a paste
-    RefPlace description;         // finds the segment again then
+    RefPlace description;         // finds the segment again when the pointer is null or stale
     const CloningStream* stream;  // null: nothing of the segment is copied
     bool isReplacement;
   };

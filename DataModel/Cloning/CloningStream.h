@@ -52,7 +52,7 @@ public:
   bool isClonedEntity(uint64 id) const { return findClone(id) != nullptr; }
 
   // Asks for the post-paste hook of an entity or a value, once. What a hook asks for runs in a further pass. The final
-  // hooks run when no others are left; an entity that is asked for among them leaves the others.
+  // hooks run when no others are left. An entity that is added to the final ones is taken out of the others.
   void addPostClonePasteCallback(Entity* entity, bool final);
   void addPostClonePasteCallback(void* value, ValueMetaType* metaType, Segment* segment, bool final);
 

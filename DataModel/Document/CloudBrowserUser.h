@@ -6,7 +6,7 @@ class User {  // of the cloud storage; the application derives from it
 public:
   User();
   virtual ~User();
-  // "AL" of Ada Lovelace; the display name serves when one of the names is missing.
+  // "AL" for Ada Lovelace. When one of the names is missing, the initials are taken from the display name.
   static std::wstring calc_initials(const std::wstring& givenName, const std::wstring& familyName,
                                     const std::wstring& displayName);
 };

@@ -29,7 +29,7 @@ public:
   static EDocMgmtOpCode notifySavingReadOnlyFiles(const Documents&);
   static EDocMgmtOpCode notifySavingFirstTime(const Documents&);
   static EDocMgmtOpCode notifySavingMigratedFiles(const Documents&);
-  // The same, with an error in the status when no handler decides: nobody has cancelled the save then.
+  // The same, but puts an error into the status when no handler decides, since nobody has cancelled the save then.
   static EDocMgmtOpCode notifySavingMigratedFiles(const Documents&, Status&);
   static EDocMgmtOpCode notifyPreClosingDocuments(const Documents&);
   static EDocMgmtOpCode notifyOpenDocumentFromServerLayer(const std::wstring& path, Document*&, const std::wstring&);
@@ -44,8 +44,8 @@ protected:
   // The library asks these:
   //   onAssetDirtyFirstTime       before a clean asset gets dirty; eCancel stops a request, but no Asset::markDirty()
   //   onEditingReadOnlyDocuments  before a request or a new asset changes a document whose file is read-only
-  //   onSavingReadOnlyFiles       at a save, to make the files writable: those of all changed documents below it, too,
-  //                               and that of an assembly in whose context a part was edited
+  //   onSavingReadOnlyFiles       at a save, to make files writable: those of the document and of all changed ones
+  //                               below it, and that of an assembly in whose context a part was edited
   //   onSavingFirstTime           at a save, to give new documents their paths; after a failure, Document::clearPath()
   //                               lets the next save ask again
   //   onSavingMigratedFiles       at a save that converts files of an older version for good

@@ -33,7 +33,7 @@ Chain::const_iterator findLink(const Chain& chain, const Document* document, con
   return at != chain.end() && at + 1 != chain.end() && *(at + 1) == document ? at : chain.end();
 }
 
-// One that was made in a context may have been saved anywhere.
+// A document that was made in a context may have been saved anywhere, so its path doesn't tell.
 bool joinsChains(const Document* document) {
   return document->openedForReferenceinXA() || !document->isOnDisk() || document->contextDocumentForRWOpen();
 }
@@ -175,7 +175,7 @@ void DocTransactorEntity::dropClosedDocuments() {
     if (closed != chain.end() && closed - chain.begin() >= 2) cut.emplace(chain.begin(), closed);
     return closed != chain.end();
   });
-  for (auto chain = cut.rbegin(); chain != cut.rend(); ++chain)  // each comes before its own beginnings
+  for (auto chain = cut.rbegin(); chain != cut.rend(); ++chain)  // a chain comes before those that it begins with
     if (!isPartOfAny(*chain, m_refdRWDocChains)) m_refdRWDocChains.insert(*chain);
 }
 

@@ -24,7 +24,7 @@ public:
   void removeFromRefdRWDocChain(Document*, Document* parent);
 
   bool xrefMissing() const { return m_bXRefMissing; }
-  void xrefMissing(bool missing);  // false clears nothing
+  void xrefMissing(bool missing);  // false has no effect
   void resetXRefMissing();
   bool buComputeNeeded() const { return m_bBUComputeNeeded; }
   void buComputeNeeded(bool needed);

@@ -34,7 +34,8 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static int getObjectCount();
-  // What description() answers for a document without a file. StringTable::add comes too late to translate it.
+  // What description() answers for a document without a file. It is set before main() begins, so StringTable::add comes
+  // too late to translate it.
   static const std::wstring defaultDescription;
   static unsigned latestPersistedVersion();  // of the manifests that are written
   DocumentImpl* impl() const { return m_pImpl; }
@@ -43,8 +44,8 @@ public:
   // Null when the file's type is not registered.
   DocumentType* documentType() const;
   void documentType(DocumentType*);
-  // The identifier stays through all saves. A save as gives a new one, and a copy gets one each time it is opened.
-  // Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
+  // The identifier stays through all saves. A save as gives a new one, and a file that saveCopyAs() has written gets
+  // one each time it is opened. Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
   const boost::uuids::uuid& identifier() const;
   void identifier(const boost::uuids::uuid&, bool updateRegistry);
   // The version names one state of the content. Each save adds it to the previously saved ones.
@@ -138,7 +139,7 @@ public:
   // The searches by type look at the visible assets only.
   Asset* findAsset(const std::string& typeIdentifier) const;
   Asset* findAsset(const AssetType*) const;
-  // Those that take a pointer serve literals and plain pointers, which would otherwise count as a bool.
+  // The overloads with a plain pointer keep literals and pointers from being taken as a bool.
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const std::string& subTypeIdentifier) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const char* subTypeIdentifier) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, bool includeSubTypes) const;
@@ -200,8 +201,8 @@ public:
   std::string getCustomFlag(const std::string& key) const;
   void setCustomFlag(const std::string& key, const std::string& value);
   void removeCustomFlag(const std::string& key);
-  // The file holds both JSON blocks. Setting one doesn't mark the document, and ends the life of the reference that its
-  // getter answered.
+  // The file holds both JSON blocks. Setting one doesn't mark the document, and invalidates the reference that its
+  // getter has answered.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
   void addPropertiesData(const JSONNode& object);  // takes over its members
@@ -209,8 +210,9 @@ public:
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
   std::vector<std::string> getComponentReferencedUrns() const;
-  // Asks DocumentMetaDataMgr anew for the cloud identity of the file. A copy in a context needs it once it is published
-  // as a new version: else DocumentMgr::openForReferenceXA takes it for an old one, and opens another.
+  // Asks DocumentMetaDataMgr anew for the cloud identity of the file. Call it when a copy in a context has been
+  // published as a new version: else DocumentMgr::openForReferenceXA takes the copy for an old version, and opens
+  // another one.
   void syncCloudDocProperties(const std::wstring& path);
 
   // Read-only status
@@ -220,7 +222,7 @@ public:
   std::map<ROType, bool> getReadOnlyStatus() const;
   bool isReadOnlyOnDisk() const;
   bool isReadOnlyCloudFile() const;
-  bool isReadOnlyRefdDoc() const;  // No save writes it: it is a copy for others, or only an undo needs it.
+  bool isReadOnlyRefdDoc() const;  // No save writes it: it is a copy that others reference, or only an undo needs it.
   bool isReadOnlyInParentContext(const Document* parent) const;
   void updateReadOnlyFlag();
   bool openedForEdit() const;
@@ -256,8 +258,8 @@ public:
   // Asset::fullyInitializeIfNeeded() before: until then no change is recorded for an undo, or told to observers.
   void loadAllPersistedSegments(Status&);
   static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
-  // While assets load, on any thread. Null when no class is registered under the name, and with an alert when the
-  // document's type doesn't declare it.
+  // Call it while assets load, on any thread. Null when no class is registered under the name; null too, with an alert,
+  // when the document's type doesn't declare the migrator.
   DocumentMigrator* documentMigrator(const std::string& name);
   bool isMigrated() const;
   const std::vector<std::string>& executedMigrators() const;
@@ -268,8 +270,8 @@ public:
   // document another name or active asset, marks the document, as after a change of entities: else nothing is written.
   // A file is replaced whole or not at all: after a failure the old one is as it was, and the document can be saved
   // again. The status of a success may hold warnings of what could not be stored. Refused in the middle of a save, a
-  // copy, an undo or a close of the document, onto a file that it references, and when it is a changed copy for others.
-  // A referenced document that a worker owns is left out.
+  // copy, an undo or a close of the document, onto a file that it references, and for a changed copy that others
+  // reference. A referenced document that a worker owns is left out.
   // False without an error: the file is read-only, as a warning says, or a handler of the application has cancelled it.
   // A receiver that cancels it gives the error (DocumentEvent::cancelSave). A file of an older version is only written
   // when a handler allows it (IDocMgmtHandler::onSavingMigratedFiles).
@@ -283,25 +285,26 @@ public:
   // saved, so whoever wants it to last marks them (markDirty).
   void saveAs(const std::wstring& path, Status&);
   // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is. When
-  // references are dropped, closed assets with some to other documents are left out, with a warning.
+  // references are dropped, closed assets that refer to other documents are left out, with a warning.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
   // The application calls it when the cloud has taken the saved version; links and the active asset's adapter are told.
   void finaliseSave(const std::wstring& lineageUrn);
-  // Copies the active asset's preview to the active asset of the package at the path. False while a document is open
-  // from that, too.
+  // Copies the active asset's preview to the active asset of the package at the path. Also false while a document is
+  // open from that package.
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
-  // Saves nothing. True: the document is deleted with its assets, and so are those that it referenced and that
-  // nothing else locks, also ones that the application has opened. It refuses while it is locked, and to receivers of
-  // events inside a save, an undo and the like. When only an undo in another document may need this one again, it
-  // stays in memory for that, but its changes are given up and no save writes them. The answer is true then, too, or
-  // false when that was so before. False also when it has leaked: somebody still refers to its entities.
+  // Saves nothing. True: the document is deleted with its assets. So are the documents that it referenced, unless
+  // something else locks them, even if the application has opened them.
+  // False: the document is locked, or the call comes from a receiver of events inside a save, an undo and the like.
+  // False also when the document has leaked: it is closed, but somebody still refers to its entities.
+  // When only an undo in another document may need this one again, it stays in memory for that, but its changes are
+  // given up and no save writes them. The first such close answers true, a later one false.
   bool close();
 
   // Contexts and read-write chains
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;
-  void updateContext();        // Files it under the top-level documents that are being opened and reach it.
+  void updateContext();        // Notes the top-level documents that are being opened and reach this one.
   void recalculateRWChains();  // From the links; only for a document that transacts and is not open for reference.
   const std::set<std::vector<Document*>>& refdRWDocChains() const;
 

@@ -9,13 +9,13 @@
 namespace Qv {
 class Document;
 
-// A chain has at least two documents and none twice. Their number doubles with each level of shared documents: to ask
-// what is reached, use Utility::getTopologicallySortedChildren.
+// A chain has at least two documents and none twice. The number of chains doubles with each level of shared documents,
+// so to learn only what is reached, use Utility::getTopologicallySortedChildren.
 class DocumentChainVisitor {
 public:
-  // Walks at once. The chains end at the target; without one, wherever no link leads further. Auxiliary links are never
-  // followed, and when types are given only links of those are. With `editableOnly` a chain ends before a document
-  // that is not opened for edit.
+  // The constructor does the whole walk. The chains end at the target; without one, wherever no link leads further.
+  // Auxiliary links are never followed, and when types are given only links of those are. With `editableOnly` a chain
+  // ends before a document that is not opened for edit.
   DocumentChainVisitor(Document* root, const Document* target, bool editableOnly,
                        const std::set<LinkMgmtType::ELinkType>& linkTypes);
   virtual ~DocumentChainVisitor();

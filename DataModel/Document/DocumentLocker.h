@@ -6,8 +6,8 @@
 namespace Qv {
 class Document;
 
-// Locks those of the documents that are not closing. Its end closes only what was to close meanwhile: by a call that
-// was refused, or by the release of the last other lock.
+// Locks those of the documents that are not closing. The destructor closes only the documents that should have closed
+// meanwhile: by a call that was refused, or by the release of the last other lock.
 class DocumentLocker {
 public:
   DocumentLocker(const std::wstring& lockName, const std::set<Document*>&);

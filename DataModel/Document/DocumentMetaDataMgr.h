@@ -1,6 +1,6 @@
 #pragma once
-// What the application knows of document files: cloud identity, versions, properties, the file cache. It derives from
-// this class; the first instance made is the one that is asked. The defaults know nothing.
+// What the application knows of document files: cloud identity, versions, properties, the file cache. The application
+// derives from this class, and the library asks the first instance that was made. The defaults know nothing.
 #include "Platform/Graph/Cloud.h"
 
 #include <string>

@@ -44,8 +44,8 @@ public:
   Document* document(const std::wstring& path) const;
   // Copies of a file share its identifier. Answers how many documents have it, and the n-th of them.
   std::pair<unsigned, Document*> document(const boost::uuids::uuid&, unsigned n) const;
-  // The open documents that the node stands for, with the same documents below them as it has. On the UI thread only,
-  // since it looks into their links.
+  // The open documents that the node stands for, and that have the same documents below them as the node. On the UI
+  // thread only, since it looks into their links.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -67,7 +67,8 @@ public:
   std::set<std::string> lineageUrls() const;
 
   // Assets in memory and what could not be closed
-  // Without `onlyLive` the vector is replaced and includes deleted and undone assets; with it the others are appended.
+  // With `onlyLive`, appends the assets that are neither deleted nor undone. Without it, replaces the vector by all
+  // assets.
   void getAssetsInMemory(std::vector<Asset*>&, bool onlyLive) const;
   // Appends the assets that are deleted or undone, and those that nothing locks.
   void getUnreferencedAssets(std::vector<Asset*>&) const;
@@ -113,24 +114,26 @@ public:
   Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
   Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph> = {});
   // Opens a file that is to be referenced, from its copy while the option `referenceSpecificVersion` is on. Once an
-  // asset references it, it closes with the last reference. No save writes the changes of such a copy.
+  // asset references the document, it closes with the last reference. No save writes the changes of such a copy.
   Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
   // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
-  // document that only the parent uses is moved into the context instead. One that the application has opened itself,
-  // that another document uses too, that belongs to an archive or that holds computed results stays: then the parent's
-  // references still lead to it, and the application leads them over: it sets the entities' references, also passive
-  // ones, to those of the copy. Asset.h tells what else their classes do.
-  // A save writes the private copy: the application publishes it, after the files in the folder of its external blobs,
-  // all but ".lock", over those of the same names. The copy is removed when neither it nor the context document is open
-  // any more; saved work that the original lacks then is kept beside it as another version.
-  // The status has the warning "SavedSinceCopied" while the original holds a save that the document doesn't go back to.
-  // To publish that would undo the save. So an application calls this once more, with the path of the document, just
-  // before it publishes; when it is warned, it asks the user, or leaves the copy to be kept as another version.
+  // document that only the parent uses is moved into the context instead. A document stays where it is when the
+  // application has opened it itself, when another document uses it too, when it belongs to an archive, and when it
+  // holds computed results. Then the parent's references still lead to it, and the application has to set those of its
+  // entities, also passive ones, to the entities of the copy. Asset.h tells what else the classes of the entities do.
+  // A save writes only the private copy. To publish it, the application copies it over the original, and before that
+  // the files in the folder of its external blobs, all but ".lock", over those of the same names. The copy is removed
+  // when neither it nor the context document is open any more. Saved work that the original lacks then is kept beside
+  // the original as another version.
+  // The status has the warning "SavedSinceCopied" while the original holds a save that the copy is not based on:
+  // publishing the copy would undo that save. So an application calls this function once more, with the path of the
+  // document, just before it publishes; when it is warned, it asks the user, or leaves the copy to be kept as another
+  // version.
   // Null on failure, with the reason in the status. Saves and backups of the context document include only the copies
-  // that its references lead to, and the factories of those that are members of configured designs. Any other needs a
-  // save of its own.
+  // that its references lead to, and the factories of those that are members of configured designs. Any other copy
+  // needs a save of its own.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;
@@ -143,24 +146,26 @@ public:
   std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);
 
   // Saving and closing
-  // Saves as Document::save does, each referenced document once. When one fails, all keep their marks. The second form
-  // too returns when the files are written; it fires documentSavedInBackground in place of documentSaved.
+  // Saves as Document::save does, each referenced document once. When one fails, all keep their marks.
+  // saveInBackground, too, returns when the files are written; it only fires documentSavedInBackground in place of
+  // documentSaved.
   void save(const std::vector<Document*>&, Status&);
   void saveInBackground(const std::vector<Document*>&, Status&);
   // Writes a binary package with the assets, which may come from several documents; these stay as they are. The path of
   // an open document or of a file that they reference is refused, and so are assets that share a name or a guid. A
-  // reference to an asset that stays behind gets a link, or is dropped by either of the last two flags. A failure
-  // leaves a file at the path as it was.
+  // reference to an asset that is not among them gets a link, or is dropped when either of the last two flags is set. A
+  // failure leaves a file at the path as it was.
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
                                  bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
   // Answers the copies of the given assets, which must be loaded, in their order; none after a failure, which leaves no
-  // copy in the target. The copies get free names and new guids, from the generator if there is one, which is deleted.
+  // copy in the target. The copies get free names and new guids. These come from the generator if there is one; the
+  // call deletes it.
   std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
                                            bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
                                            AssetUuidGenerator*);
   // Closes every asset that nothing locks, also an active one or one with unsaved changes: lock those first. A document
-  // stays open without its assets, and what is opened meanwhile doesn't find them there. Answers how many
-  // `getUnreferencedAssets` listed, closed or not.
+  // stays open without its assets, and an assembly that is opened before the document's next open doesn't find them.
+  // Answers how many `getUnreferencedAssets` listed, closed or not.
   unsigned closeUnreferencedAssets();
   void remove(const Document*);  // from the registry only
 
@@ -171,7 +176,7 @@ public:
                             const std::wstring& toPath, const std::wstring& resolvedToPath,
                             const std::wstring& versionUrn, const std::wstring& lineageUrn,
                             const std::wstring& displayName);
-  // Here updates that find no links are an alert, and the rest is done.
+  // When there are updates but the file has no links, this one raises an alert and does the rest.
   bool updateLinkInfoOnDisk(const std::wstring& path, const std::unordered_set<std::wstring>& linksToRemove,
                             const std::unordered_set<UpdateLinkInfo>& updates, bool removeRedirections,
                             const std::optional<std::string>& properties);
@@ -185,15 +190,15 @@ public:
   }
   bool updateUriForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName,
                                   const std::wstring& versionUrn);
-  // In those of three files that exist. When a document is open from the second, its cloud links are set in memory, and
-  // its file is left to its next save while it is dirty.
+  // These two edit those of the three files that exist. When a document is open from the second one, its cloud links
+  // are also set in memory; while it is dirty, its file is left to its next save.
   bool updateDocManifestLinkInfo(const std::wstring& first, const std::wstring& documentPath, const std::wstring& third,
                                  const std::wstring& linkName, const std::wstring& versionUrn);
   bool updateDocManifestLinkInfos(const std::wstring& first, const std::wstring& documentPath,
                                   const std::wstring& third,
                                   const std::unordered_map<std::wstring, std::string>& versionUrnsByLink);
-  // The stored links of an open document lead to the shared copies again, not into context folders. False when none
-  // did.
+  // In the file of an open document, leads the links that point into context folders to the shared copies again. False
+  // when no link has changed.
   bool updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& path);
   // Stops at the first file that fails. Answers whether the last file has changed.
   bool bulkUpdateLinkInfoOnDisk(const std::map<std::wstring, std::vector<LinkInfoDelta>>& deltasByPath);
@@ -202,7 +207,8 @@ public:
   void updateLinkOnDocumentSaved(const Document* saved);  // the links of the other open cloud documents to it
 
   // Maintenance
-  // The file was moved; once for each move. Document::path() tells the document, which else saves to the old path.
+  // Call this once for each file that was moved: its open document is found by the new path from then on. The document
+  // goes on saving to the old path until Document::path() gives it the new one.
   void remap(const std::wstring& oldPath, const std::wstring& newPath);
   // Checks the registry and the links of the open documents; the report tells what is wrong.
   bool validate(std::wstring& report) const;

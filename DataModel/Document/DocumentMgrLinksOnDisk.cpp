@@ -87,7 +87,7 @@ bool setVersionUrnsInMemory(const Document* document, const LinkUrns& urns) {
   return true;
 }
 
-// Answers how many were there; none for a manifest that can't be read or has no links.
+// Answers how many of the links it has found and removed; no value for a manifest that can't be read or has no links.
 std::optional<std::size_t> removeStoredLinks(ClosedFileEditor& editor, std::unordered_set<std::wstring> names) {
   DocumentManifest* const manifest = editor.manifest();
   if (!manifest || !manifest->m_bHasLinks) return std::nullopt;

@@ -32,7 +32,7 @@ Document* topLevelDocumentOf(const std::shared_ptr<DocumentNode>& node) {
   return nullptr;
 }
 
-// Work on such an asset would be in vain.
+// Warns of assets whose add-in is missing: no save would write what is changed in them.
 void tellOfMissingAddIns(const Document* document, Status& status) {
   for (const Asset* const asset : document->impl()->collectAllAssets())
     if (asset->isAddInMissing())

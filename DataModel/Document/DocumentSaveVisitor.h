@@ -23,7 +23,7 @@ public:
   std::vector<Document*> unsavableDocs() const;
   const Reasons& savableDocsWithReason() const;
   const Reasons& unsavableDocsWithReason() const;
-  // For each document that read-only ones below it block: those.
+  // For each document that can't be saved because documents below it are read-only: which ones these are.
   const std::map<const Document*, Reasons>& unsavableReadOnlyDesignsContext() const;
 
 protected:

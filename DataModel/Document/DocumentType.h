@@ -48,7 +48,8 @@ public:
   void setDocDataSegmentProvider(DocDataSegmentProvider provider) { m_docDataSegmentProvider = std::move(provider); }
 
   bool matchesByIdentifier(const std::string&) const;  // any letter case
-  bool matchesByExtension(const std::wstring&) const;  // any letter case for the first one of the product's own kinds
+  // Ignores the letter case of the first extension when the type is one of the product's own.
+  bool matchesByExtension(const std::wstring&) const;
 
   void appendDocumentMigrator(const std::string& name, unsigned number, const std::string& author,
                               const std::string& description, const std::string& module);

@@ -41,7 +41,7 @@ void ExternalLinkedFileMgr::deleteFiles(const Document* document) {
   std::unique_lock lock(m_mutex);
   auto files = m_files.extract(document);
   if (!files) return;
-  // Where another document has registered a file too, its own file still uses that.
+  // A file that another document has registered too stays: that document's package still uses it.
   std::erase_if(files.mapped(), [this](const std::wstring& path) {
     return std::ranges::any_of(m_files, [&path](const auto& other) { return other.second.contains(path); });
   });

@@ -1,10 +1,10 @@
 #pragma once
 // Files to delete after the next save of a document. An application that keeps files for it outside the package
-// registers those that a change has made useless. They stay when the document is closed without a save, or gets another
-// path, its first one too: the old package still needs them. A file that several documents have registered goes with
-// the last of their saves. No undo brings it back: an application unregisters what an undo needs again, and keeps what
-// an undo may need after a save in a blob. Files of blobs are not registered here: Blob/Impl/ExternalFiles.h finds out
-// by itself which ones are useless.
+// registers those that a change has made useless. They stay when the document is closed without a save, and when it
+// gets another path, even its first one: the old package still needs them. A file that several documents have
+// registered goes with the last of their saves. No undo brings it back: an application unregisters what an undo needs
+// again, and keeps what an undo may need after a save in a blob. Files of blobs are not registered here:
+// Blob/Impl/ExternalFiles.h finds out by itself which ones are useless.
 //
 // Free for all threads.
 #include <map>

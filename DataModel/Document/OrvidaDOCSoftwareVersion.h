@@ -4,7 +4,7 @@ namespace Qv {
 class Document;
 
 namespace OrvidaDOCSoftwareVersion {
-// Prints to standard output which software version last saved the document; for one that none has, the running one.
+// Prints to standard output which software version last saved the document, or the running one when none has.
 void logDocSoftwareVersion(const Document*);
 }
 }

@@ -8,8 +8,8 @@ class Document;
 
 class ReferencedDocumentVisitor {
 public:
-  // Walks at once. With `descend` the references of a referenced document are followed too, unless `stop` answers true
-  // for it; `stop` may be empty. The root comes last.
+  // The constructor does the whole walk. With `descend` the references of a referenced document are followed too,
+  // unless `stop` answers true for it; `stop` may be empty. The root comes last.
   ReferencedDocumentVisitor(const Document* root, bool includeRoot, bool descend,
                             const std::function<bool(const Document*)>& stop);
   const std::vector<const Document*>& referencedDocuments() const { return m_documents; }

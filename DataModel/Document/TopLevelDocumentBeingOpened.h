@@ -6,8 +6,8 @@
 namespace Qv {
 class Document;
 
-// A scope, on any thread. The outermost one names the documents; inner ones add only those whose path was declared. Its
-// end announces the documents that are open by then.
+// A scope, on any thread. The outermost one names the documents, or declares their paths; inner ones add only documents
+// whose path it has declared. The end of the outermost one announces the documents that are open by then.
 class TopLevelDocumentBeingOpened {
 public:
   explicit TopLevelDocumentBeingOpened(Document*);
@@ -17,7 +17,7 @@ public:
   TopLevelDocumentBeingOpened& operator=(const TopLevelDocumentBeingOpened&) = delete;
   ~TopLevelDocumentBeingOpened();
 
-  static void forget(Document*);  // it is gone
+  static void forget(Document*);  // for a document that has closed
   static bool isTopLevelDocument(const std::wstring& path);
   static bool isTopLevelDocument(const Document*);
   static std::set<Document*> topLevelDocuments();

@@ -205,7 +205,7 @@ void LinkInfo::rebase(const std::wstring& base) {
   const bool isName = m_pathType == EPathType::eNoPath;
   const std::wstring original = isName ? LocalPathLinkResolver::findOriginal(*this, m_pathType) : fullToPath();
   fromPath(base);
-  if (isName) {  // It is kept while it leads to some file, and else becomes a path to the one that it led to.
+  if (isName) {  // The name is kept while it leads to some file. Else a path to the former file replaces it.
     if (original.empty() || !LocalPathLinkResolver::findOriginal(*this, m_pathType).empty()) return;
     m_pathType = EPathType::eRelative;
   }
@@ -306,7 +306,7 @@ EOutOfDateType LinkInfo::getOODState() {
   return m_bLatestVersion ? EOutOfDateType::eUpToDate : EOutOfDateType::eOutOfDate;
 }
 
-// False when the answer didn't come in time. The present one counts then until another question begins.
+// False when the answer didn't come in time. The previous answer then counts until the next lookup begins.
 bool LinkInfo::waitForVersionAnswer() {
   VersionAnswers& answers = VersionAnswers::get();
   std::unique_lock lock(answers.mutex);
@@ -340,7 +340,7 @@ static bool awaitsEntities(const Document* document) {
   return false;
 }
 
-// What nobody has loaded, or was closed, still refers to the later version.
+// False while an asset isn't loaded, or is closed: its references may still need the later version.
 static bool isLoaded(const LinkMgr* links) {
   const Document* const document = links ? links->document() : nullptr;
   return !document || (document->impl()->closedAssets().all().empty() &&
@@ -353,8 +353,8 @@ static std::uint32_t shortened(const boost::uuids::uuid& version) {
   return start;
 }
 
-// Whether the target is neither that version nor based on it. The list of a copy begins anew, so nothing can be told
-// from one that has another first version.
+// Whether the target is neither that version nor based on it. A copied document begins a new list of versions, so
+// nothing can be told of a target whose first version is another.
 static bool lacks(const Document* target, std::uint64_t savedVersion) {
   const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
   const auto isLast = [last = static_cast<std::uint32_t>(savedVersion)](const boost::uuids::uuid& version) {

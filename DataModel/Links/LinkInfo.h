@@ -103,10 +103,10 @@ public:
   void cloudFileVersion(int number) { m_cloudVersionNumber = number; }
   long linkedDocCurrentVersionNumber() const { return cloudFileVersion(); }
   void linkedDocCurrentVersionNumber(long number) { cloudFileVersion(static_cast<int>(number)); }
-  // Whoever starts to find out whether the target is the latest version calls isLatestVersionReady(false), and answers
-  // through isLatestVersion(bool). The two questions wait for that answer until 20 seconds after that call; then the
-  // answer so far counts until the next such call. Every target counts as the latest unless the application has an
-  // IOfflineFileStatus (Offline/OfflineFileCache.h).
+  // Whether the target is the latest version. An application that looks this up calls isLatestVersionReady(false)
+  // first, and isLatestVersion(bool) once it knows. Until then the two questions wait, but no longer than 20 seconds
+  // after the first call; then the previous answer counts until the next lookup begins. Without an IOfflineFileStatus
+  // (Offline/OfflineFileCache.h) every target counts as the latest.
   EOutOfDateType getOODState();
   bool isLatestVersion();
   void isLatestVersion(bool latest);
@@ -115,8 +115,7 @@ public:
   // Takes the time stamp anew. A link whose original has changed is out of date at each open until the application has
   // called this and saved the document.
   void updateLinkToLatestVersion();
-  // Whether the target is neither the version that the document was last saved with nor based on it, or lacks another
-  // one for which references wait since then.
+  // Whether the target lacks one of the TargetVersions: it is neither that version itself nor based on it.
   bool wasSavedWithLaterVersion(const Document* target) const;
 
   // Attributes, in the order of their insertion. A key or an index that the link lacks reads as empty.
@@ -127,19 +126,19 @@ public:
   std::wstring attributeValue(const std::string& key) const;
   bool attributeExists(const std::string& key) const;
   void addAttribute(const std::string& key, const std::wstring& value);  // Replaces the value of a key that exists.
-  void takeAttributes(const LinkInfo& source);                           // and what it knows of the target's versions
+  void takeAttributes(const LinkInfo& source);                           // Also the source's TargetVersions.
   void removeAttribute(const std::string& key);
   void removeAttribute(std::size_t index);
 
   // What is kept in attributes
   std::wstring lineageUrn() const { return attributeValue("LineageUrn"); }
   void lineageUrn(const std::wstring& urn) { addAttribute("LineageUrn", urn); }
-  // A lineage URN takes its place. It is stored as the id too, for readers that know only that attribute; not while a
-  // backup reads the links.
+  // The lineage URN if there is one, else the stored id. The URN is then stored as the id, too, for readers that know
+  // only that attribute, but not while a backup reads the links.
   std::wstring lineageId();
   void lineageId(const std::wstring& id) { addAttribute("LineageId", id); }
   std::wstring versionUrn() const { return attributeValue("URL"); }
-  void versionUrn(const std::wstring&);  // Sets the cloud version too, and drops a target of another version.
+  void versionUrn(const std::wstring&);  // Sets the cloud version too, and forgets an open target of another version.
   boost::uuids::uuid linkedAssetGUID() const;
   void setLinkedAssetGUID(const boost::uuids::uuid&);
   std::wstring quorixKey() const { return attributeValue("QuorixKey"); }
@@ -147,7 +146,7 @@ public:
   bool isLinkedToConfiguration() const { return !linkedConfigRowId().empty(); }
   std::wstring linkedConfigRowId() const { return attributeValue(LinkedToConfigurationAttribute); }
   void setLinkedConfigRowId(const std::wstring& id);
-  std::wstring linkedFactoryLineageUrl();  // A link to a configuration that has none asks the application for it.
+  std::wstring linkedFactoryLineageUrl();  // Asks the application when a link to a configuration has none.
   void setLinkedFactoryLineageUrl(const std::wstring& url);
   void resetLinkedFactoryLineageUrl();
   std::wstring oldLinkedFactoryLineageId() const { return attributeValue(OldLinkedFactoryLineageIdAttribute); }
@@ -175,7 +174,7 @@ private:
   std::shared_ptr<LinkInfo> getSharedPtrToSelf();
   void toDocument(const Document*);
   void storePath(const std::wstring& original);  // Relative to the base when the link is relative and there is a way.
-  void leadTo(const std::wstring& original);     // The same, and a link by name that wouldn't find it becomes relative.
+  void leadTo(const std::wstring& original);     // The same. A link whose name alone wouldn't find it becomes relative.
   void rebase(const std::wstring& base);         // The link goes on leading to the same file.
   void takeVersionNumber(const std::wstring& versionUrn);
   void passGate() const;

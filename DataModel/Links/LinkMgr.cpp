@@ -9,7 +9,7 @@
 
 namespace Qv {
 namespace {
-// No undo takes back what becomes of the persistent links, so the next save has to write it even then.
+// No undo takes back a change of the persistent links, so even after an undo the next save has to write it.
 void noteLastingChange(const Document* document) {
   if (document) document->impl()->noteLastingChange();
 }

@@ -41,7 +41,7 @@ public:
 
   // Making links. A new link has one use. A link of that name to the same file is used again, and gets one more use if
   // `addUse` says so. Null, with nothing changed, when the name leads to another file, or when the link is persistent
-  // and local and its file cannot be found. A target that is open as a copy can do without.
+  // and local and its file cannot be found. A target that is open as a copy needs no file.
   std::shared_ptr<LinkInfo> createLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType,
                                        bool addUse, bool persistent);
   std::shared_ptr<LinkInfo> createLink(const std::wstring& name, const Document* target, ELinkType, EPathType,
@@ -70,8 +70,8 @@ public:
   // the part that it had.
   std::shared_ptr<LinkInfo> updateLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType);
   std::shared_ptr<LinkInfo> updateLink(const std::wstring& name, const std::wstring& versionUrn, ELinkType);
-  // Renames a persistent link, on the UI thread. Assets that use the name are loaded and marked dirty. The name of a
-  // link to another file is refused, and each name while the document has closed assets.
+  // Renames a persistent link, on the UI thread. Assets that use the name are loaded and marked dirty. A name that a
+  // link to another file has is refused, and so is every name while the document has closed assets.
   void updateLinkName(const std::shared_ptr<LinkInfo>&, const std::wstring& newName);
   // Takes one use away, or all of them; a link without a use leaves the manager. False when there is no such link.
   bool removeLink(const std::wstring& name, bool removeAll);

@@ -9,7 +9,7 @@ class IBinaryWriteStream;
 class LinkInfo;
 class XMLNode;
 
-// Not all uses of a link in memory need be uses in the file.
+// A link may have fewer uses in the file than in memory.
 struct StoredLink {
   std::shared_ptr<LinkInfo> link;
   unsigned useCount;

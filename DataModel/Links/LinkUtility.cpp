@@ -122,7 +122,7 @@ static bool leadsBack(std::wstring_view base, std::wstring_view path) {
   return !left.empty() && path.starts_with(left);
 }
 
-// What the base and the path have in common may be spelled with symbolic links in the path.
+// The folders that the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
   boost::filesystem::path full, relative;
   if (!path.starts_with(L'/')) {  // The base may have moved into a folder that the path leads through.

@@ -47,23 +47,25 @@ public:
   static std::wstring realPath(const std::wstring& path);       // The same without symbolic links.
   // The way to the path from the folder of the base, which is a real path. It goes up through real folders only, so it
   // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way. A
-  // path that is relative leads from there already: this answers a shorter one, or nothing.
+  // `path` that is relative already is taken from that folder; the answer is then a shorter one, or empty.
   static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
   static std::wstring fileName(const std::wstring& path);  // What follows the last "/" or "\".
   static bool fileExists(const std::wstring& path);  // A file that a killed save has moved aside is put back first.
-  static bool isSameFile(const std::wstring& a, const std::wstring& b);  // Equal paths are, also without a file.
+  static bool isSameFile(const std::wstring& a, const std::wstring& b);  // True for equal paths, even without a file.
   // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.
   static std::wstring filePathOf(const Document*);
   static std::wstring originalPathOf(const Document*);
-  // Whether the path has one of the forms above. It tells where a file lies, not what an open document is: ask that.
+  // Whether the path has one of the forms above. That tells only where a file lies; whether an open document is a copy,
+  // Document::openedForReference() tells.
   static bool isReferencedFilePath(const std::wstring& path);
   static bool isReferencedFilePath(const std::wstring& path, bool& computed);
   static std::wstring getContextFolderFilePath(const std::wstring& path);  // The context folder's name, or empty.
-  static std::wstring folderOfOriginal(const std::wstring& path);          // D above; of other paths their own folder
-  // The original of a copy, as its document knows it while it is open. Other paths stay as they are, and so do those of
-  // computed copies and, while references open from their originals, all that are not open.
+  static std::wstring folderOfOriginal(const std::wstring& path);  // D in the forms above, else the path's own folder.
+  // The original of a copy. While the copy is open, its document knows it; else the copy's path tells it. The answer is
+  // the path itself when it is of no copy, and also for a copy that isn't open if it is a computed one or references
+  // open from their originals.
   static std::wstring originalFilePath(const std::wstring& path);
-  static std::wstring originalOfCopy(const std::wstring& path);  // By the place and the name of any copy alone.
+  static std::wstring originalOfCopy(const std::wstring& path);  // For any copy, by its place and name alone.
 
   // Copies (LinkUtilityCopies.cpp). No symbolic link is followed at "_XRef_" or below it.
   // The file to open for a reference to the path: its copy, which is brought up to date unless it is open. False, with
@@ -71,24 +73,25 @@ public:
   static bool redirectFileForReference(const std::wstring& path, std::wstring& result,
                                        const std::wstring& contextFolderName);
   static std::wstring expectedFileForReference(const std::wstring& path);  // The same, without writing anything.
-  // Makes a shared or computed copy anew that could not be read. False when it is neither or equals its original.
+  // For a copy that could not be read: makes it anew. False when it is neither a shared nor a computed one, or equals
+  // its original.
   static bool repairCopy(const std::wstring& original, const std::wstring& copy);
   static void repairCopyForNextOpen(const Document*);  // The same for an open document with damaged entities or blobs.
-  // Whether the document is as its file and, if that is a shared copy, its original are now.
+  // Whether the open document is still what its file holds and, if the file is a shared copy, what its original holds.
   static bool showsFile(const Document*);
   // These three make the folder of the copy that they name. The first throws when that fails; the others answer empty.
   static std::wstring xRefFilePath(const std::wstring& path);
   static std::wstring getLocalFileVersion(const std::wstring& path, bool cloud, const std::wstring& contextFolderName);
   static std::wstring getXrefFileByLocalVersion(const std::wstring& path, int localVersion,
                                                 const std::wstring& contextFolderName, bool cloud);
-  // The folders "_XRef_" where copies of the original may lie: beside it, in its place in the temporary folder, and
-  // where earlier releases put those of several folders there.
+  // The folders "_XRef_" where copies of the original may lie: beside it, in the part of the temporary folder that is
+  // for its folder, and directly in the temporary folder, where earlier releases put all copies.
   static std::array<std::wstring, 3> foldersOfCopies(const std::wstring& original);
   // The path of a node's computed copy, and whether this call made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
-  // The same path. A copy that is missing, or older than the node's file, is made anew, without results. `lastChange`
-  // is for a copy that is said to have results: the time of the newest file on which they depend. Such a copy is made
-  // anew also when it is older than that, or has no results after all.
+  // The same path. A copy that is missing, or older than the node's file, is made anew, without results. Pass
+  // `lastChange` when the copy is said to have results: the time of the newest file on which these depend. The copy is
+  // then also made anew when it is older than that, or has no results after all.
   static std::optional<std::wstring> redirectFileToComputedHashFolder(
       const std::shared_ptr<DocumentNode>&, std::optional<std::filesystem::file_time_type> lastChange = {});
   // Opens a copy that crash recovery has restored, for editing in the context of the document, which may be null. A

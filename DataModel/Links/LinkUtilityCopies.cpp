@@ -118,7 +118,7 @@ void refreshMetaDataCopy(const std::wstring& original, const std::wstring& copy)
   }
 }
 
-// The path of the copy below the base, which is up to date or open then; empty when that failed.
+// Brings the copy below the base up to date, unless it is open, and answers its path. Empty when that failed.
 std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cloud) {
   const std::wstring copy = inCopyFolder(makeCopyFolder(base, L""), nameOfCopy(original, cloud));
   if (copy.empty()) return copy;
@@ -131,7 +131,7 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
       return {};
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
-    if (isRenewed) FilesOfCopy::remove(copy);  // those of its former version
+    if (isRenewed) FilesOfCopy::remove(copy);  // the files of its former version
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;
@@ -150,8 +150,9 @@ const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& 
   return nullptr;
 }
 
-// A design without versions has the same hash in all its states, so the time tells whether its copy is still good.
-// One without results has the bytes of its original: another program may have made it anew since they were recorded.
+// A design without versions has the same hash in all its states, so the time tells whether its copy is still good. A
+// copy that still has the bytes of its original lacks the results that were recorded: another program may have made it
+// anew since then.
 bool needsComputedCopy(const std::wstring& original, const std::wstring& copy,
                        std::optional<fs::file_time_type> lastChange) {
   if (ownFileType(copy) != boost::filesystem::regular_file) return true;

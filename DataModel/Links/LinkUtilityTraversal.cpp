@@ -29,7 +29,7 @@ Document* openTargetOf(const LinkInfo& link) {
 
 bool leadsToDesign(const SharedLink& link) { return link->linkType() >= LinkMgmtType::ELinkType::eAssociative; }
 
-// The resolved path that a file stores is only right where the file was saved.
+// The resolved path that a file stores is only right on the machine where the file was saved.
 std::wstring fileOfStoredLink(const LinkInfo& link) {
   const std::wstring path = link.fullToPath();
   return LinkUtility::fileExists(path) ? path : link.resolvedToPath();

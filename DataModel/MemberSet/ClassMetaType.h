@@ -24,8 +24,9 @@ public:
   Type* baseType() const;  // null: no base class, or an unknown one
 
   // For the walk that reads a segment's records: the set of the version that the segment stores, and the class that was
-  // the base of that set then. The base is null when there was none, or when it is unknown here. The file names it, so
-  // unless it is the base of the set, the caller has to find out whether the object has such a part. Damage throws.
+  // the base of that set then. The base is null when there was none, or when it is unknown here. The file names that
+  // class: unless it is the base of the set, the caller has to find out whether the object has such a part. A damaged
+  // file throws.
   MemberSet* storedMemberSet(const Segment& segment) const;
   Type* storedBaseType(const MemberSet& storedSet, const Segment& segment) const;
   static constexpr int maxStoredLevels = 64;  // a file could name bases in a circle

@@ -72,7 +72,7 @@ std::uint64_t fewestBytes(MemberMetaType* meta, const TemplatizedFunctions* func
   }
 }
 
-// Whether a value that takes no byte for certain may really take none.
+// Whether a value for which fewestBytes answers 0 may really take no byte.
 bool mayStoreNothing(MemberMetaType* meta, const VisitorContext& context) {
   return !meta || !meta->isValueType() || context.isMigrating() || static_cast<ValueMetaType*>(meta)->mayStoreNothing();
 }
@@ -95,7 +95,7 @@ void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, cons
   context.countElements(-count);
 }
 
-// Nor may it leave an array other than its owner believes.
+// A damaged count must not leave an array with another length than its owner believes, either.
 void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, const VisitorContext& context) {
   if (functions.isPrivatePointer()) {
     if (count > 1) throwCorruptFile("Read more than one element for a pointer");

@@ -24,8 +24,8 @@ public:
     eUnorderedMultiSet,
     eUnorderedMultiMap
   };
-  // A file's count is believed as far as its bytes bear it out. Elements that take no byte are believed up to a
-  // million, or without limit while this is set.
+  // A load refuses an element count that the file hasn't enough bytes for. Of elements that take no byte it accepts a
+  // million, or any number while this is set.
   static void allowLoadingOfLargeCollections(bool allow);
   static bool allowLoadingOfLargeCollections();
 

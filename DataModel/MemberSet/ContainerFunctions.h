@@ -187,7 +187,7 @@ struct SetFunctions : StorageFunctions<C> {
     if (Staging* const staged = staging(table, p, context)) fill(*static_cast<C*>(p), *staged);
     context.popStaging(&table, p);
   }
-  // After elements have changed in place, as references do when their targets come into memory.
+  // Inserts the elements anew after they have changed in place, as references do when their targets come into memory.
   static void postProcess(Table, void* p, Context, bool) {
     C& container = *static_cast<C*>(p);
     Staging elements;
@@ -220,8 +220,9 @@ private:
   static constexpr bool takesSeveral =
       std::same_as<decltype(std::declval<C&>().insert(std::declval<typename C::value_type>())), typename C::iterator>;
 
-  // Hashed elements come in an order that changes with their past. They are shown by their keys, or by the hashes of
-  // keys that have no order, so that equal data gives equal files and texts; those with one key keep their order.
+  // The order of hashed elements depends on how they came in. They are visited in the order of their keys, or of the
+  // hashes of keys that have no order, so that equal data gives equal files and texts. Elements with the same key keep
+  // their order.
   template <class Visit>
   static void visitSorted(const C& container, Visit visit) {
     std::vector<const typename C::value_type*> elements;
@@ -242,8 +243,9 @@ private:
     else
       return element.first;
   }
-  // The first element with a key stays, unless the container takes several. Stored elements mostly come in order, which
-  // makes the end the right place. Hashed containers put the newest before the others with its key.
+  // Of elements with the same key the first stays, unless the container takes several. Stored elements mostly come in
+  // order, so the end is the best guess for their place. A hashed container puts a new element before the others with
+  // its key, so these come in reverse.
   static void fill(C& container, Staging& elements) {
     container.clear();
     if constexpr (isHashed) container.reserve(elements.size());

@@ -17,10 +17,10 @@ class VisitorContext;
 
 // One static object per class, which initializeMemberSet attaches: s_metaType()->dataModelCallback(&callback).
 // Hooks of values get the value's address. The hooks of a load and a save may run on several threads at once, each for
-// another entity. The streams that they write to only grow. preSave and postSave also run when a state is kept for
-// undo. postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so the hook
-// of an entity must not move or delete a value that is still to get its own. postClonePaste doesn't run for values in
-// sets and maps: the hook of their entity finds them.
+// another entity. They can only append to the streams that they write to. preSave and postSave also run when a state is
+// kept for undo. postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so
+// the hook of an entity must not move or delete a value that is still to get its own. postClonePaste doesn't run for
+// values in sets and maps: the hook of their entity has to look after them.
 class DataModelCallback {
 public:
   DataModelCallback() = default;
@@ -29,7 +29,7 @@ public:
   DataModelCallback(const DataModelCallback&) = default;
   DataModelCallback& operator=(const DataModelCallback&) = default;
 
-  // visit replaces the walk over a value's members.
+  // While this is set, visit() replaces the walk over a value's members.
   void overrideVisitable(bool override) { m_bOverrideVisitable = override; }
   bool overrideVisitable() const { return m_bOverrideVisitable; }
 

@@ -24,7 +24,7 @@ std::string numberText(double number, int digits) {
   return {text, std::to_chars(text, text + sizeof text, number, std::chars_format::general, digits).ptr};
 }
 
-// Small types take the low bits of numbers that have at most 32.
+// Small types take the low bits of numbers that have at most 32 bits.
 template <class T>
 bool readInteger(const JSONRef& json, T& value) {
   if constexpr (std::is_same_v<T, uint64>)
@@ -59,7 +59,8 @@ bool readValue(const JSONRef& json, T& value) {
   }
 }
 
-// In a list, null stands for a number that is not finite, as numberText writes it. True: the value is one now.
+// In a list, null stands for a number that is not finite, as numberText writes it. True when the text has such a null:
+// the value is not finite then.
 template <class T>
 bool setNotFinite(T& value, JSONSetStream* stream, const VisitorContext& context) {
   if constexpr (std::is_floating_point_v<T>) {

@@ -127,7 +127,7 @@ IntrinsicMetaType<T>* IntrinsicMetaType<T>::get() {
   return &instance;
 }
 
-// The type of untyped pointers took the plain name.
+// The identifier of the type of untyped pointers is the plain one, without a suffix.
 template <class T>
 IntrinsicMetaType<T>::IntrinsicMetaType()
     : IntrinsicMetaTypeBase(

@@ -54,7 +54,8 @@ public:
   virtual void copy(const void* source, void* target, const VisitorContext& context) = 0;
   virtual void restore(void* target, const void* source, const VisitorContext& context) = 0;
 
-  // Binary streams, without the way over the member type. The last two are for numbers that lie side by side.
+  // These read and write binary streams without the detour over the member type. The last two are for numbers that lie
+  // side by side.
   static void read(EIntrinsic kind, void* p, const IBinaryReadStream* stream);
   static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* stream);
   static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* stream);

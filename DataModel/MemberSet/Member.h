@@ -13,11 +13,12 @@ class MemberSet;
 class Member : public IVisitable {
 public:
   enum EMemberOption : std::uint32_t {
+    // A member without ePersist takes part only in the walks for which eClone or eUndoRedo is set.
     ePersist = 1,                 // part of every walk
-    eClone = 2,                   // otherwise walked while cloning, copying an asset into a document or loading a copy
+    eClone = 2,                   // walked while cloning, copying an asset into a document or loading a copy
     eSkipOnClone = 4,             // never walked while cloning
     eNoFollowOnClone = 8,         // while cloning the value is written, what it refers to is not copied
-    eUndoRedo = 16,               // otherwise walked during undo, redo and abort
+    eUndoRedo = 16,               // walked during undo, redo and abort
     eDataTraversal = 32,          // the data-traversal dump descends into the value
     eRefToTransientAllowed = 64,  // a reference into a transient segment may be saved
     eInMigrationHelper = 128      // of an older version; its data lies in the helper of the object

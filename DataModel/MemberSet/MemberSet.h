@@ -31,9 +31,9 @@ public:
   MemberSet(const MemberSet&) = delete;
   MemberSet& operator=(const MemberSet&) = delete;
 
-  // Filling. A class calls fillOnce in its constructors; fill runs unless the set is ready, once whatever the number of
-  // threads that ask. It initializes the set with the new object, which stands for all others of its class when places
-  // are measured, adds the members and sets the base.
+  // Filling. A class calls fillOnce in its constructors. `fill` runs for its first object only, however many threads
+  // make one at the same time. It initializes the set with that object, in which the places of the members are measured
+  // for all others, adds the members and sets the base.
   template <class Fill>
   void fillOnce(Fill&& fill) {
     if (!isReady()) fillLocked(std::forward<Fill>(fill));

@@ -173,8 +173,8 @@ Member* addImplMember(MemberSet* set, const std::string& id, T* field, std::uniq
 }
 
 // A pointer to an array made by new[] whose length is the unsigned member countId, and which the class deletes. Members
-// are read in the order of their ids, so the count's id has to sort before the array's; otherwise the array is refused
-// with an alert, and only listed. An array that is null is read back with the count 0.
+// are read in the order of their ids, so the count's id has to sort before the array's; otherwise an alert is raised,
+// and the set lists the array but never stores it. An array that is null is read back with the count 0.
 template <class T>
 Member* addVariableArray(MemberSet* set, const std::string& id, T** field, const std::string& countId) {
   if (!QV_CHECK(countId < id, "The id of a count must sort before the id of its array: " + id))

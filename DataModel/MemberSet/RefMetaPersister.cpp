@@ -3,8 +3,9 @@
 //                          [not sameDocument: [V>3: metaName str], [undo or V<5: linkName wstr], docInfo]]
 //           [not isCrossAsset: otherSegment bool, [otherSegment: segmentId u32]]
 //   docInfo = [A>9: bool, [true: guid wstr, urn wstr]], [A==9 and no link: guid wstr, urn wstr]
-// V is the version of the segment's meta stream, A that of the asset's manifest; undo streams have the current ones.
-// Files are written with false: the table of cross-segment references, which the key belongs to, knows the document.
+// V is the version of the segment's meta stream, A that of the asset's manifest; undo streams have the current ones. In
+// files that are written now docInfo is false: the table of cross-segment references, which the key belongs to, knows
+// the document.
 #include "DataModel/MemberSet/RefMetaPersister.h"
 
 #include "DataModel/Asset/Asset.h"
@@ -111,7 +112,8 @@ const Document* findReferenced(const std::vector<Document*>& namesakes, const Re
   return referenced.empty() ? nullptr : referenced.front();
 }
 
-// The link of a reference that is missing leads to no document of the identity.
+// A link whose document is missing finds only the version that it names, and never another document of the same
+// identity.
 const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
   if (const Document* const linked = place.link ? place.link->toDocument() : nullptr) return linked;
   const bool isOfSession = context.isUndoRedoOrAbort() || context.isCloning();
@@ -140,8 +142,8 @@ std::shared_ptr<LinkInfo> findLinkByOldName(const LinkMgr& links, const Segment&
   return nullptr;
 }
 
-// The asset's own reference to the target tells its link, also when that was led to another file: other links may lead
-// to the target now.
+// The link is that of the asset's own reference to the target, even when it was led to another file: other links may
+// lead to the target by now.
 std::shared_ptr<LinkInfo> linkOfReference(const LinkMgr& links, const Segment& own, const Asset* target) {
   const XAssetRef* const ref = own.asset()->xAssetRef(target);
   const std::shared_ptr<LinkInfo> link = ref ? ref->link() : nullptr;
@@ -176,7 +178,8 @@ std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorConte
   return links->impl()->findOrCreateAuxiliaryLink(source, document, /*persistent*/ true);
 }
 
-// What is written together with the target's asset may refer to all that the asset has now, else to what its file has.
+// When the target's asset is written too, references may name all entities that it has now, else only those that its
+// file has.
 uint64 firstLostId(const Asset* source, const Segment& target) {
   Asset* const targetAsset = target.asset();
   const SaveContext* const saveContext = source->impl()->saveContext();
@@ -215,14 +218,15 @@ bool isSameDocumentForSave(const Segment* source, const Segment* target) {
 
 // ---- writing ----
 
-// Whether only an undo needs the target's document. That also brings back the reference by which it is found.
+// Whether only an undo needs the target's document. The undo then also brings back the reference by which that document
+// is found.
 static bool isHeldForUndo(const Document* document, const Document* target) {
   return std::ranges::any_of(document->impl()->use().heldDocuments(), [&](const Document* held) {
     return held == target || AssetDependencyMgr::get().isDocReferenced(held, target);
   });
 }
 
-// The visitors of undo streams live on while assets and documents come and go.
+// The visitors of undo streams live on while assets and documents come and go, so they remember nothing here.
 RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const VisitorContext& context) const {
   auto& known = context.refPlaces().outgoing;
   if (context.isUndoRedoOrAbort()) known.clear();
@@ -466,8 +470,8 @@ void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const Vi
     if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
     return;
   }
-  // The asset's own reference to it follows the entity that an undo brings back, and may lack its target. A look finds
-  // both, unless that would close a cycle.
+  // An undo brings back the asset's own reference to the target only after the entity, and that reference may lack its
+  // target. So this one stays pending: the first look at it finds both, unless that would close a cycle.
   if (hasOwnLink && !(ref && ref->target()) && (ref || context.isUndoRedoOrAbort())) return;
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};

@@ -57,16 +57,17 @@ public:
   virtual bool validateEntity(const XSegEntityRef& pending, const VisitorContext& context) const;
   // Throws when the segment's asset has not declared that it references the target's.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
-  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // what it says then
+  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // the message of that exception
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;
-  // The target's class, if it is loaded and no longer of the one that the record names; else null.
+  // The class of the target, if the target is loaded and no longer of the class that the record names; else null.
   static const MetaType* otherClassOfTarget(const RefPlace& place, uint64 id, const VisitorContext& context);
-  // False, with an alert, when there is such a target. For binary streams.
+  // False, with an alert, when the target is of such another class. For binary streams.
   static bool validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context);
 
-  // The place as it is told in what is written, and what is in memory of a place that was read.
+  // placeOf describes a target as the stream is to name it. findSegment looks in memory for the segment of a place that
+  // was read.
   RefPlace placeOf(const Segment& target, uint64 id, const VisitorContext& context) const;
   static RefPlace placeOf(const XSegEntityRef& pending);
   static void findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context);
@@ -84,8 +85,8 @@ private:
              const VisitorContext& context) const;
 };
 
-// Also among the assets that are deleted or undone: undo and redo come back to them.
+// Finds assets that are deleted or undone, too, since an undo or redo can bring them back.
 Asset* findAssetByGuid(const Document* document, const boost::uuids::uuid& guid);
-// Whether the targets will be found in the document that holds the sources, wherever they are written to.
+// Whether both segments will lie in the same document, wherever they are being written to.
 bool isSameDocumentForSave(const Segment* source, const Segment* target);
 }

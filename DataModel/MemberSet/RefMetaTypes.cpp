@@ -47,8 +47,8 @@ struct Target {
 
 // ---- writing ----
 
-// One whose entity is missing may find that again. An undo gives back a reference that waits for the first look at its
-// document, since only that look has the document kept open.
+// A reference whose entity is missing may find it again. A state for undo keeps a reference into another document
+// pending, since only the first look at that has the document kept open.
 Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const VisitorContext& context) {
   if (record.isNull()) {
     const bool hasId = record.missingEntityId() != PassiveRefBase::nullId;
@@ -74,7 +74,7 @@ Target targetOf(const StrongRefBase& ref, const VisitorContext& context) {
   return ref.xSegRef() ? pendingTarget(*ref.xSegRef(), mayComeBack(*ref.xSegRef(), context), context) : Target{};
 }
 
-// A plain one is written as it is, also when its entity is gone.
+// A passive reference that is not pending is written as it is, also when its entity is gone.
 Target targetOf(const PassiveRefBase& ref, const VisitorContext& context) {
   if (ref.isXSeg()) return pendingTarget(*ref.xSegRef(), /*alsoMissing*/ true, context);
   Segment* const segment = ref.getSegment();
@@ -159,7 +159,7 @@ void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* st
   persister.write(isDropped ? nullptr : segment, target.id, stream, context);
 }
 
-// The save looks afterwards what the next open would not find.
+// Notes the reference for the save, which afterwards looks for targets that the next open would not find.
 void noteForeignRef(const Target& target, bool strong, bool isWritten, const VisitorContext& context) {
   if ((!target.segment && !target.pending) || context.isUndoRedoOrAbort() || context.isCloning()) return;
   const Entity* const owner = context.currentEntity();
@@ -202,8 +202,8 @@ bool isOfDeclaredClass(const Segment& segment, uint64 id, TargetTest test, const
   return QV_CHECK(isTargetFitting);
 }
 
-// Only a damaged file owns entities of an asset of its document that its own asset doesn't reference. No save would
-// accept such a reference, and nothing would close the owner before its target.
+// An entity owns one of another asset of its document, which its own asset doesn't reference, only in a damaged file.
+// No save would accept such a reference, and nothing would close the owner before its target.
 bool mayOwnIn(const Segment& target, const VisitorContext& context) {
   if (&target == context.segment() || context.isUndoRedoOrAbort() || context.isCloning()) return true;
   const Asset* const source = context.segment()->asset();
@@ -258,7 +258,8 @@ bool isAwaited(const Segment& target, uint64 id, const VisitorContext& context) 
   return target.impl()->isAwaited(id);
 }
 
-// The target's document may have come to use this one since its entity was released. Then that is waited for.
+// The target's document may have come to use this one since its entity was released. The reference then stays pending
+// until it no longer does.
 bool closesCycle(const Segment& target, const VisitorContext& context) {
   const AssetImpl& source = *context.segment()->asset()->impl();
   return context.isUndoRedoOrAbort() && !source.xAssetRef(target.asset()) && source.isRefdBy(target.asset());
@@ -411,7 +412,7 @@ bool RefMetaType<Ref>::doIncludeJSON(void* p, JSONGetStream*, const VisitorConte
   return !static_cast<Ref*>(p)->isNull();
 }
 
-// A reference that is followed shows its target itself.
+// Nothing is written for a reference that is followed: the walk writes its target in this place.
 template <class Ref>
 void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
   const auto* const target = static_cast<Entity*>(static_cast<Ref*>(p)->getTarget());
@@ -422,7 +423,7 @@ void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* stream, const VisitorCo
   stream->addText(json);
 }
 
-// One whose target is not in memory reads as {}, so only null clears it.
+// A reference whose target is not in memory is written as {}, so only null clears it.
 template <class Ref>
 void RefMetaType<Ref>::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
   auto& ref = *static_cast<EntityRef<Ref>*>(p);

@@ -29,7 +29,7 @@ private:
 using StrongRefMetaType = RefMetaType<StrongRefBase>;
 using PassiveRefMetaType = RefMetaType<PassiveRefBase>;
 
-// What references have taken in binary streams since the start or the last reset.
+// How many references were read from binary streams since the start or the last reset, and the bytes that they took.
 struct RefMetrics {
   uint64 strongRefs = 0, strongBytes = 0, passiveRefs = 0, passiveBytes = 0;
   static void add(const RefMetrics& read);

@@ -14,11 +14,12 @@ struct RefXml {
   bool isOwnAsset = true;
   bool isOwnDocument = true;
 
-  // Nothing stands for a null reference. Damaged records throw.
+  // An empty optional stands for a null reference. A damaged record throws.
   static void write(const std::optional<RefXml>& ref, XmlBulkStream* stream, const VisitorContext& context);
   static std::optional<RefXml> read(const XmlBulkStream* stream, const VisitorContext& context);
-  // Before a strong reference into another asset is written: that must be referenced by the own one, or the target may
-  // not be loaded when the reference is read. Makes good what is missing, or throws when it can't.
+  // Called before a strong reference into another asset is written. The own asset must reference that asset, or the
+  // target may not be loaded when the reference is read. When it doesn't, an alert is raised and the asset reference is
+  // added; into another document that can't be done, and this throws.
   static void verifyCrossAssetRef(const Segment& target, const std::string& metaTypeName,
                                   const VisitorContext& context);
 };

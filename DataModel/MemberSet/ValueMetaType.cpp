@@ -78,7 +78,8 @@ void ValueMetaType::doVisitChildren(void* p, Visitor* visitor, const VisitorCont
   for (MemberSet* set = memberSet(); set; set = set->base()) visitValueSet(set, p, visitor);
 }
 
-// A stored base is one of today's, or the one that the struct names for that version and answers for.
+// A stored base struct is one of today's bases, or the one that the struct has set for that version. For the latter,
+// its queryMTInterface tells where the part lies.
 void ValueMetaType::visitStoredMemberSets(void* value, Visitor* visitor, const VisitorContext& context) {
   ValueMetaType* type = this;
   for (int level = 0; type; ++level) {
@@ -216,7 +217,7 @@ void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* stream, const 
   const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();
   if (stored < version()) {
     const bool isComplete = onPostMigrate(p, stored, context) == EMigrationStatus::eComplete;
-    if (isComplete || context.visitingSetOrMapMetaType()) doDeleteMigrationHelper(p, context);  // those are to move
+    if (isComplete || context.visitingSetOrMapMetaType()) doDeleteMigrationHelper(p, context);  // the values still move
     doMigratingVersion(p, version(), context);
   }
   if (m_pCallback) m_pCallback->postMigrate(p, stored, stream, context);

@@ -56,7 +56,7 @@ protected:
   void doEndGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
   void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
-  // The hooks run the base struct's first, then the callback's.
+  // Each hook runs that of the base struct first, and then that of the callback.
   virtual void onPreLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
   virtual void onLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
   virtual void onPostLoad(void* p, const VisitorContext& context);

@@ -23,7 +23,7 @@ public:
 
 protected:
   void asset(Asset* asset) { m_pAsset = asset; }
-  // The first factory of a name stays.
+  // A name that is registered twice keeps its first factory.
   static void registerAssetMigrator(const std::string& name, AssetMigrator* (&factory)());
 
 private:

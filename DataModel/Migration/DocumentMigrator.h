@@ -18,12 +18,13 @@ public:
   Document* document() const { return m_pDocument; }
 
   // May be called on any loading thread. It does not make the migrator run: only its number does. The load warns of
-  // entities that stay behind, as those do that an older program adds to a converted file.
+  // entities that were added to a migrator which doesn't run, such as those that an older program has put into a
+  // converted file.
   void addEntity(const StrongRef<Entity>& entity);
 
 protected:
   void document(Document* document) { m_pDocument = document; }
-  // The first factory of a name stays.
+  // A name that is registered twice keeps its first factory.
   static void registerDocumentMigrator(const std::string& name, DocumentMigrator* (&factory)());
 
 private:

@@ -85,8 +85,8 @@ template <class T, class Type>
 constexpr bool isOwnMember<T, Type T::*> = true;
 }
 
-// In an entity class or a value struct whose older versions stored members that it no longer has. It ends in the
-// private section.
+// For an entity class or a value struct whose older versions stored members that it no longer has. What follows the
+// macro is private.
 #define QV_MIGRATION_HELPER(Helper)                                                \
 public:                                                                            \
   Qv::MigrationHelperSlot<Helper>& migrationHelper() { return m_migrationHelper; } \

@@ -9,7 +9,7 @@
 #include <vector>
 
 namespace Qv {
-class DelayedAssetMigratorData;  // only carried
+class DelayedAssetMigratorData;  // the library only passes it on
 
 class AssetMigrationInfo {
 public:
@@ -75,10 +75,11 @@ public:
   unsigned number;
 };
 
-// By module. Each segment has a copy, which takes no memory of its own for up to two modules, as is usual.
+// A number for each module. Each segment has such a map, which takes no extra memory for up to two modules, as is
+// usual.
 using MigratorNumbers = boost::container::small_flat_map<std::string, unsigned, 2>;
 
-// By module one above the highest number declared; a module without an entry counts as 1.
+// For each module, one above the highest number declared. A module without an entry counts as 1.
 class MaxMigratorNumbers : public MigratorNumbers {
 public:
   using MigratorNumbers::MigratorNumbers;
@@ -86,7 +87,8 @@ public:
     const auto found = find(module);
     return found == end() ? 1 : found->second;
   }
-  // For the numbers that data was stored with. Newer data keeps its higher numbers, or its migrators would run again.
+  // These two are for the numbers that data was stored with. Data of a newer program keeps its higher numbers, else
+  // that program would run its migrators again.
   bool isBehind(const MaxMigratorNumbers& ofType) const {
     return std::any_of(ofType.begin(), ofType.end(), [this](const auto& one) { return of(one.first) < one.second; });
   }

@@ -23,7 +23,7 @@ public:
 
 protected:
   void segment(Segment* segment) { m_pSegment = segment; }
-  // The first factory of a name stays.
+  // A name that is registered twice keeps its first factory.
   static void registerSegmentMigrator(const std::string& name, SegmentMigrator* (&factory)());
 
 private:

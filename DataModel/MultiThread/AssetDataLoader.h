@@ -20,7 +20,8 @@ public:
 
   // All or nothing, with the migrators of the segments and assets. An asset with older data is loaded whole.
   void load(Status&);
-  // Runs the delayed migrators of the assets that are loaded, and drops what no document migrator needs.
+  // Runs the delayed migrators of the assets that are loaded. Then it drops migrators and helpers, unless a document
+  // migrator still needs them.
   void finishLoad(Status&);
   void finishLoad();  // the same, for callers without a status: throws an Exception after a failure
 

@@ -18,12 +18,14 @@ public:
     eForceNotUseMT = 4
   };
 
-  // Each is opened from the first path for the second one: a document opened for reference may be a copy.
+  // Each document is opened from its resolved path. One that is opened for reference may be a copy, and stands for the
+  // file at its other path.
   DocumentOpener(const std::vector<boost::filesystem::path>& resolvedPaths,
                  const std::vector<boost::filesystem::path>& toPaths, bool forReference);
   DocumentOpener(std::vector<std::shared_ptr<DocumentNode>> nodes, bool forReference);
 
-  // Once. The status is replaced. When it is checked and holds an error, those that did open are closed again.
+  // Call it once. It replaces the status. With `checkStatus`, an error in any document makes it close those that it has
+  // opened.
   void open(Status&, EOpenOption, bool checkStatus);
 
   unsigned documentsOpened() const { return static_cast<unsigned>(m_documents.size()); }

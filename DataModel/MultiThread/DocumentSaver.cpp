@@ -54,13 +54,15 @@ std::wstring reasonOf(const Document* document, UnsavableReason reason) {
   return (isForContext ? context->displayName() + L": " : L"") + Utility::toStringUnsavableReason(reason);
 }
 
-// At the end of its context such work gets a place beside the original. Where it can't, it stays where copies are made.
+// When a context ends, work that was saved in a copy is moved beside the original. Where that folder can't be written,
+// it stays in the copy.
 bool isSavedOnlyInCopy(const Document* document) {
   return document->openedForReferenceinXA() &&
          !isWritableFolder(boost::filesystem::path(LinkUtility::originalPathOf(document)).parent_path());
 }
 
-// An undo has brought back a part that others open from its file since, and somebody has edited it there.
+// Whether an undo has brought back a part whose file others have opened anew since, and somebody has edited what came
+// back.
 bool isEditedAside(const Document* document) {
   const bool isSharedCopy = document->openedForReference() && !document->openedForReferenceinXA();
   return document->impl()->use().hasSteppedAside() && !isSharedCopy && document->isDirty(/*askAdapters*/ false);
@@ -212,7 +214,7 @@ void DocumentSaver::addProtected(const Document* document) {
     if (file->isReadOnlyOnDisk()) m_protected.insert(file);
 }
 
-// Their changes can't be read now, and there is no file yet that the root could reference.
+// The changes of such a document can't be read now, and it has no file yet that the root could reference.
 void DocumentSaver::checkNewOnesOfOtherThreads(const Document* root) {
   for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root))
     if (document != root && !document->isOnDisk() && Occupation::isWithOtherThread(document))
@@ -248,7 +250,7 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) {
   return IDocMgmtHandler::notifySavingFirstTime(documents) != IDocMgmtHandler::eCancel && isReady(status);
 }
 
-// Whether the files of all are writable, after a question where that is needed. It names each file that isn't.
+// Whether all files are writable. If not, the application is asked first, and told each file that isn't.
 bool DocumentSaver::isWritable(Status& status) {
   IDocMgmtHandler::Documents documents = m_protected;
   documents.insert(m_documents.begin(), m_documents.end());

@@ -21,7 +21,8 @@ public:
   DocumentSaver(const DocumentSaver&) = delete;
   DocumentSaver& operator=(const DocumentSaver&) = delete;
 
-  // Once. After a failure every document has its marks, and its old file unless it was written before another failed.
+  // Call it once. After a failure every document has its marks, and its old file unless it was written before another
+  // failed.
   void save(Status&, std::shared_ptr<NWReqInfo>);
   bool isSaved() const { return m_bSaved; }
 
@@ -54,7 +55,7 @@ private:
   std::set<Document*> m_protected;     // whose read-only files keep them or others out of m_documents
   std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
-  Status m_unsavable;  // why nothing can be written, or an asset of a root not anew
+  Status m_unsavable;  // errors: why nothing can be written; warnings: which assets are saved as they were stored
   bool m_bSaved = false;
   const bool m_bSaveAs;
   const bool m_bSaveAsLatest;

@@ -191,9 +191,9 @@ void SegmentDataLoader::loadSegments(Status& status) const {
   for (const Status& one : statuses) status += one;
 }
 
-// References that were read before the segment of their target was there. Whichever thread was faster, strong ones own
-// their targets from now on, and no reference names an entity of a wrong class. On the thread of a backup a look leaves
-// them pending, so there they are set.
+// Completes references that were read before the segment of their target was there. Whichever thread was faster, strong
+// ones own their targets from now on, and no reference names an entity of a wrong class. On the thread of a backup a
+// look leaves a reference pending, so its target is set explicitly.
 void SegmentDataLoader::settleReferences() {
   StrongRefsVisitor visitor;
   for (const StrongRef<Entity>& owner : take(&Pending::ownersOfPendingRefs))
@@ -301,7 +301,7 @@ void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& en
   for (const Status& one : statuses) status += one;
 }
 
-// Values of a derived type have been recorded by that.
+// A value of a derived type was recorded by its own type.
 static bool isExactly(const MemberMetaType* type, const IVisitable* value) {
   return type == (value->type() == IVisitable::eNestedMember ? static_cast<const NestedMember*>(value)->meta()
                                                              : static_cast<const Member*>(value)->meta());

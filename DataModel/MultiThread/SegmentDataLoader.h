@@ -19,7 +19,7 @@ public:
   // Transient segments and those that are loaded already are left out.
   SegmentDataLoader(const std::vector<Segment*>& segments, bool multiThreaded);
 
-  // Once. After a failure the segments are as before and can be loaded again.
+  // Call it once. After a failure the segments are as before and can be loaded again.
   void load(Status& status);
   void releaseLoadedData();  // takes a load back, when a later step has failed
 
@@ -28,7 +28,7 @@ public:
   void addValueInstanceCallback(void* value, ValueMetaType* type, Segment* segment) {
     m_pending.local().values.push_back({value, type, segment});
   }
-  // An entity that nothing refers to would go with its values before their turn.
+  // Keeps the owner of added values alive until their turn has come: nothing else may refer to it yet.
   void keepOwner(Entity* owner) { addOwner(m_pending.local().owners, owner); }
   void addOwnerOfPendingRef(Entity* owner) { addOwner(m_pending.local().ownersOfPendingRefs, owner); }
   // A conversion may move or end the values that were read, so they are looked for in their owner afterwards.
@@ -39,7 +39,8 @@ public:
     m_pending.local().members.push_back({owner, memberId, type});
   }
 
-  // Entities, then values, then those in sets and maps, each until nothing is left. Ends at the first error.
+  // Calls the hooks of the entities, then of the values, then of the values in sets and maps, each until none are left.
+  // Ends at the first error.
   void processCallbacks(Status& status);
 
 private:

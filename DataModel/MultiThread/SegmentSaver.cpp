@@ -61,7 +61,7 @@ bool isWorthSharingSave(const std::vector<Segment*>& segments) {
   return entities > 256;
 }
 
-// Each index once, on workers of that name or on this thread.
+// Runs the step once for each index, on workers of that name or on this thread.
 template <class Step>
 void forEachIndex(std::size_t count, bool multiThread, const char* workerName, Step step) {
   if (!multiThread) {
@@ -218,7 +218,7 @@ void alertOfUnreached(const Segment& source, const SegmentImpl::ForeignRef& ref)
                  ref.targetSegment->userName()));
 }
 
-// What the segment refers to in other documents without a reference of its asset.
+// The assets of other documents to which the segment refers, but to which its own asset has no reference.
 std::set<std::wstring> takeUnreferencedAssets(const Segment& source) {
   std::set<std::wstring> awaited = source.impl()->takeAwaitedAssets();
   for (unsigned i = 0; !awaited.empty() && i < source.asset()->refdAssets(); ++i)
@@ -227,7 +227,7 @@ std::set<std::wstring> takeUnreferencedAssets(const Segment& source) {
 }
 }
 
-// Once for two assets, however many references there are between them.
+// One warning for two assets, however many references there are between them.
 void SegmentSaver::tellOfLostReferences(Status& status) const {
   const std::unordered_set<const Segment*> saved(m_segments.begin(), m_segments.end());
   std::set<std::wstring> texts;

@@ -10,7 +10,7 @@ namespace Qv {
 class Status;
 class XMLDocument;
 
-class IOfflineFileStatus {  // the newest object registers itself
+class IOfflineFileStatus {  // an object registers itself, and instance() answers the newest
 public:
   enum EOfflineStatus : std::uint32_t { eUnknown, eOffline, eOnline };
   static IOfflineFileStatus* instance();  // null without one
@@ -80,7 +80,7 @@ private:
   void readProjectList();
   void setFlag(std::atomic<bool>& flag, const wchar_t* attribute, bool newValue);
 
-  std::unique_ptr<OnlineStatusController> m_controller;  // null when the process had one
+  std::unique_ptr<OnlineStatusController> m_controller;  // null when the process had one already
   std::atomic<EOfflineStatus> m_status = eUnknown;
   std::atomic<bool> m_bPersonalSite = false;
   std::atomic<bool> m_bTeamHub = false;

@@ -15,7 +15,8 @@ public:
   virtual ~IROInspector();
   virtual bool isReadOnly() const = 0;
   virtual ROType roType() const = 0;
-  // Looks again at what it caches. Call refresh(), and override either, or neither when it caches nothing.
+  // Makes an inspector look again at what it caches. Callers use refresh(). An inspector overrides one of the two, or
+  // none when it caches nothing.
   virtual void refresh() { update(); }
   virtual void update() {}
 };

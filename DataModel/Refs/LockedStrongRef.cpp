@@ -42,15 +42,15 @@ struct AssetLocks {
   std::map<Asset*, AssetLockInfo> infos;
 };
 
-// Whether the calling thread owns the asset's document, which it then keeps. One that works for the owner does so
-// beside it, and deletes nothing.
+// Whether the calling thread owns the asset's document, which it then keeps. False for a thread that only works for the
+// owner: it runs beside that, and must delete nothing.
 bool owns(const Asset* asset, OwnedDocuments& owned) {
   if (!WorksFor::itself()) return false;
   const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr;
   return mgr ? owned.add(mgr) : OS::platformIsUIThread();
 }
 
-// With the mutex: nobody closes the asset before its entities are released.
+// Called with the mutex held, so that nobody closes the asset before its entities are released.
 void releaseLeftEntitiesLater(Asset* asset) {
   const auto addTask = [asset] {
     Application::get()->tasks().add(LambdaTask::make("Release entities that workers have left", [asset] {
@@ -64,7 +64,7 @@ void releaseLeftEntitiesLater(Asset* asset) {
     addTask();
 }
 
-// With the mutex, too. One task releases all that have been left by then.
+// Also called with the mutex held. One task releases all entities that have been left by then.
 void leaveToOwner(AssetLockInfo& info, Asset* asset, StrongRef<Entity> last) {
   info.left.push_back(std::move(last));
   if (info.left.size() == 1) releaseLeftEntitiesLater(asset);
@@ -113,7 +113,7 @@ void LockedStrongRefBase::unlock() {
   locks.dropIfUnused(asset);
 }
 
-// A task may come after the asset has closed. Nothing is left of it then, so it is not looked into.
+// The asset may have closed before the task runs. Then none of its entities are left, and it is not looked into.
 void LockedStrongRefBase::releaseLeftEntities(Asset* asset) {
   OwnedDocuments owned;
   std::vector<StrongRef<Entity>> left;  // released after the guard

@@ -32,10 +32,10 @@ public:
   static bool assetHasWaiters(Asset* asset);
   static bool documentHasWaiters(Document* document);
 
-  // Deletes the entities of the asset that other threads have let go of last. On those threads it leaves that to a
-  // task.
+  // Deletes the entities of the asset whose last references went on threads that don't own its document. On such a
+  // thread it leaves that to a task.
   static void releaseLeftEntities(Asset* asset);
-  // Keeps an entity whose last reference went on another thread than its owner's, until that has given it back.
+  // Takes an entity that loses its last reference on such a thread. The owner deletes it later, as after unlock().
   static void leave(const StrongRef<Entity>& last);
 
 protected:

@@ -26,7 +26,7 @@ public:
   Segment* getSegment() const;
   uint64 getEntityId() const;
 
-  // As passive references compare. Null comes first.
+  // These compare as passive references do. Null comes first.
   bool operator==(const LockingPassiveRefBase& other) const;
   bool operator<(const LockingPassiveRefBase& other) const;
   bool operator>(const LockingPassiveRefBase& other) const { return other < *this; }
@@ -36,7 +36,8 @@ public:
     return *this == static_cast<const Entity*>(other.target());
   }
 
-  // For entities and segments. After the second call no thread is looking into the segment through such a reference.
+  // Entities and segments call these two. After segmentCloses() no thread is looking into the segment through such a
+  // reference.
   static void tellPreDeletion(Entity* entity, DataChange::ETransact transact) {
     if (s_subscribed.load(std::memory_order_relaxed) != 0) tellSubscribed(entity, transact);
   }
@@ -51,7 +52,8 @@ protected:
   ~LockingPassiveRefBase() override;
   void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) override;
 
-  // Shows the target, or null. It is not freed meanwhile, but its deletion may have begun.
+  // Calls `use` with the target, or with null. The target is not freed during the call, but its deletion may have
+  // begun.
   void withTarget(const std::function<void(Entity*)>& use) const;
 
 private:

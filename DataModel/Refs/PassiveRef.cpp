@@ -232,7 +232,8 @@ boost::uuids::uuid PassiveRefBase::assetForOrder() const {
   return m_pSegment ? SegmentImpl::assetForOrder(m_pSegment) : fromString(m_pXSegRef->targetAssetGuid());
 }
 
-// By what is known of a target before it is loaded, so that a set keeps its order when the targets of its keys are.
+// Orders by what is known of a target before it is loaded, so a set keeps its order when the targets of its keys are
+// loaded.
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
   lhs.settleResolvedDescription();
   rhs.settleResolvedDescription();

@@ -4,10 +4,10 @@
 
 namespace Qv {
 // A reference is null, plain or pending. A plain one holds a segment and an id. A pending one names an entity in
-// another document, and becomes plain once that has been loaded. It reads as null while its entity is not loaded or is
-// deleted, and finds it again when an undo or redo brings it back. It also finds an entity whose deletion is under way.
-// No look searches for a pending one's target: it reads as null until loadTarget or a save has found that, even while
-// the other document is open.
+// another document, and becomes plain once that has been loaded. A plain reference reads as null while its entity is
+// not loaded or is deleted, and finds it again when an undo or redo brings it back. It also finds an entity whose
+// deletion is under way. A pending reference reads as null until loadTarget or a save has found its target, even while
+// the other document is open: a mere look doesn't search for it.
 // A look may change it, so even a constant reference is for one thread at a time; threads share a LockingPassiveRef.
 class PassiveRefBase {
 public:

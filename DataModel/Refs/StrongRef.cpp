@@ -102,7 +102,8 @@ RefCounted* StrongRefBase::resolve() const {
   return m_pTarget;
 }
 
-// The description stays for the backup to read. The caller may rely on owning what it was shown, so it gets its count.
+// The description stays for the backup to read. The reference takes a count on the target all the same, since the
+// caller may rely on it.
 RefCounted* StrongRefBase::resolveBesideBackup() const {
   const std::atomic_ref target(m_pTarget);
   if (RefCounted* const owned = target.load()) return owned;

@@ -57,7 +57,8 @@ public:
   bool isUptoDate() const;
   // May open a document. After a failure the reference stays pending, and also while its target is deleted.
   void loadTarget(Status& status);
-  // Gives a pending reference the test that its target has to pass; else it becomes null. The readers of files call it.
+  // Gives a pending reference a test for its target. When the target doesn't pass it, the reference becomes null. The
+  // readers of files call this.
   void acceptsTarget(bool (*test)(Entity*));
 
   // Pending references are equal when they name the same entity. The order of entities doesn't change when they are
@@ -116,7 +117,7 @@ private:
   void copyPending(const StrongRefBase& other);
   void deleteXSegRef() const;
 
-  // Both are set only after a look beside a backup, which may be reading the description.
+  // Both are set only after a look during a backup: that may be reading the description, which therefore stays.
   mutable RefCounted* m_pTarget = nullptr;
   mutable XSegEntityRef* m_pXSegRef = nullptr;  // owned
 };
@@ -136,18 +137,20 @@ public:
   StrongRef(std::nullptr_t) noexcept {}
   StrongRef(const T* target) : StrongRefBase(target) {}
   StrongRef(Segment* segment, uint64 entityId) : StrongRefBase(segment, entityId) {}
-  // Like the one above it is pending, and owns nothing until it is looked at. To own the target at once, pass that.
+  // Like the one above it is pending, and owns nothing until it is looked at. To own the target at once, pass the
+  // target itself.
   explicit StrongRef(const PassiveRefBase& other) : StrongRefBase(other) {}
   StrongRef(const StrongRef&) = default;
   StrongRef(StrongRef&&) noexcept = default;
   StrongRef& operator=(const StrongRef&) = default;
   StrongRef& operator=(StrongRef&&) noexcept = default;
-  StrongRef& operator=(const T* target) {  // without a count when that is the target already
+  StrongRef& operator=(const T* target) {  // changes no count when that is the target already
     setTarget(target);
     return *this;
   }
 
-  // To a base class as it is; to another class only when the target is of that class, else null.
+  // Converted to a base class, a reference keeps its target. Converted to a derived class, it is null unless the target
+  // is of that class.
   template <class U>
   requires(!std::same_as<T, U> && std::derived_from<U, T>) StrongRef(const StrongRef<U>& other)
       : StrongRefBase(static_cast<const StrongRefBase&>(other)) {}

@@ -27,7 +27,8 @@ public:
   bool isNull() const { return !m_pTarget; }
   bool isNotNull() const { return m_pTarget; }
   explicit operator bool() const { return m_pTarget; }
-  bool isTargetLoaded() const { return m_linkName.empty(); }  // True only inside one document: see isNull().
+  // Tells only whether the target is in the same document. isNull() tells whether it is loaded.
+  bool isTargetLoaded() const { return m_linkName.empty(); }
 
   // What the target was like when the reference was last resolved or saved.
   boost::uuids::uuid toBeSavedTargetRevisionGuid() const { return m_savedTargetRevisionGuid; }

@@ -97,7 +97,7 @@ bool XSegEntityRef::isOnlyStored(const Segment& segment, uint64 entityId) {
 bool XSegEntityRef::isTargetLoaded() const {
   if (m_bResolved) return true;
   if (!m_pTargetSegment) return false;
-  // Of a dead one nothing will ever come, but another document may be opened again.
+  // A segment that has closed stays closed, but one of another document may be opened again.
   if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return !isInterDocument();
   if (isOnlyStored(*m_pTargetSegment, m_targetEntityId)) return false;
   return m_pTargetSegment->isBulkLoaded() || !m_pTargetSegment->existsOnDisk();
@@ -145,7 +145,7 @@ static XAssetRef* referenceOf(const XSegEntityRef& ref, const Asset* linked) {
   return source ? source->xAssetRef(&ref, linked->guid()) : nullptr;
 }
 
-// Another one may have opened the target's document. The source's reference then has to keep it open, too. False when
+// Somebody else may have opened the target's document. Then the source's reference has to keep it open, too. False when
 // that would close a cycle.
 static bool keepOpen(const XSegEntityRef& ref, const Segment& target) {
   if (AutoSaveGate::isBackupThread()) return true;
@@ -305,7 +305,7 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   return asset;
 }
 
-// The application sets the single member. A file that is loaded has it as a list.
+// The application sets the first member. When a file is loaded, that becomes the list.
 bool hadVersion(const JSONNode& properties, const std::wstring& urn) {
   if (properties.exists("OldVersionUri") && properties["OldVersionUri"].asIString() == urn) return true;
   if (!properties.exists("OldVersionUris")) return false;
@@ -329,14 +329,15 @@ Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, 
 }
 }
 
-// Also when the document was not open before. Then the reference goes on waiting.
+// Whether the segment is of an older version, which lacks the target: then the reference goes on waiting. A document
+// that has just been opened learns of the target's id here.
 bool XSegEntityRef::isAwaitedIn(const Segment& segment) const {
   if (!isInterDocument()) return false;
   segment.impl()->await(m_targetEntityId);
   return segment.impl()->isAwaited(m_targetEntityId);
 }
 
-// It takes a walk over the documents above the source, so a look asks only once there is something to see.
+// This walks over the documents above the source, so a look asks only once the target's segment is loaded.
 bool XSegEntityRef::wouldCloseCycle(const Segment& target) const {
   if (&target == m_pTargetSegment) return false;  // The reference keeps it open.
   const XAssetRef* const reference = referenceOf(*this, target.asset());

@@ -31,10 +31,11 @@ public:
   // These look only at what is in memory. The segment is there also while the entity is deleted.
   Segment* targetSegment(bool find) const;
   Entity* resolve();
-  // For an owner, whose asset keeps the target's document open. Null also while another thread has that.
+  // For a strong reference, whose asset then keeps the target's document open. Null also while another thread has that
+  // document.
   Entity* resolveToOwn();
-  // May open the document for reference and load the asset. A deleted entity is no error, but one that only a later
-  // version of the document has.
+  // May open the document for reference and load the asset. A deleted entity is no error; an entity that only a later
+  // version of the document has is one.
   void loadTarget(Status& status);
 
   bool isTargetLoaded() const;
@@ -53,7 +54,7 @@ public:
   std::wstring targetAssetGuid() const;
   unsigned int targetSegmentId() const;
   uint64 targetEntityId() const;
-  uint64 missingEntityId() const { return m_targetEntityId; }  // of a pending reference, also when there is none now
+  uint64 missingEntityId() const { return m_targetEntityId; }  // the target's id, also while no such entity exists
   const std::string& metaTypeId() const { return m_metaTypeId; }
 
   void acceptsTarget(bool (*test)(Entity*)) { m_acceptsTarget = test; }  // others count as missing

@@ -6,10 +6,10 @@ namespace Qv {
 class Document;
 class Status;
 
-// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. They count
-// until a design that they were made of gets a new version, or a file that is newer than all that were used. So nobody
-// notices when a design without versions gets back an older file, or is saved after the clock was set back. To end all
-// results then, delete the folder "_XRef_/Computed" of the designs while none is open.
+// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. They are
+// valid until a design that they were made of gets a new version, or a file that is newer than all that were used. So
+// nobody notices when a design without versions gets back an older file, or is saved after the clock was set back. To
+// drop all results then, delete the folder "_XRef_/Computed" of the designs while none is open.
 class ComputeCacheMgr {
 public:
   static ComputeCacheMgr* get();

@@ -68,7 +68,8 @@ std::shared_ptr<LinkInfo> RelationshipGraphUtility::getLinkInfoFromRelationship(
   if (isUnresolved || fileCache.contains(relationship->toPath())) link->toPath(relationship->toPath());
   if (fileCache.contains(relationship->fromPath())) link->fromPath(relationship->fromPath());
   link->resolvedToPath(ToIString(relationship->resolvedToPath()));
-  // A resolved path makes a link fully resolved, but that of an unresolved relationship is left over from better days.
+  // A resolved path makes a link fully resolved, but that of an unresolved relationship is left over from the time when
+  // it was resolved.
   if (isUnresolved || relationship->resolvedToPath().empty()) link->status(status);
   link->lineageId(relationship->lineageId());
   for (const auto& [key, value] : relationship->attributes()) link->addAttribute(key, value);

@@ -40,18 +40,19 @@ public:
   // only descriptions that the application trusts.
   static Graph createRGFromJSON(const JSONNode& description);
   // One graph through a chain of lineages, each of which references the next; all but the first are taken at their
-  // latest. The response is the last one of the service that was no success. When a lineage has no graph there is none
-  // at all, and the status is eInvalidVersionUrn. Throws when a computed copy cannot be made.
+  // latest. The response is the service's last one that was no success. When one of the lineages has no graph, none is
+  // made, and the status is eInvalidVersionUrn. Throws when a computed copy cannot be made.
   static std::pair<Graph, OperationResponseInfo> createRGForChainUpdate(const std::queue<std::string>& lineages,
                                                                         bool downloadFiles);
   // The first of the graph manager's graphs with such a root; empty when there is none.
   static Graph findGraph(const std::string& documentId, eComposition);
   static Graph findGraph(const Document*);
   static Graph getRelGraphForTopLevelDocumentBeingOpened();
-  // A place to compare two graphs that differ; it does nothing.
+  // A command calls it with two graphs that differ. It does nothing, but a developer can compare them here.
   static void dumpRelationshipGraphs(Graph, Graph) {}
 
-  // Links and relationships. Paths in the file cache stay paths in a relationship; others take the place of URNs.
+  // Links and relationships. A relationship has paths only into the file cache. Any other path of a link takes the
+  // place of a URN that the link lacks.
 
   static Relationship getRelationshipFromLink(std::shared_ptr<LinkInfo>);      // It has no target yet.
   static std::shared_ptr<LinkInfo> getLinkInfoFromRelationship(Relationship);  // It belongs to no manager.
@@ -63,7 +64,7 @@ public:
   static std::string getDocIDFromDocumentPtr(const Document*);
   static std::string getLineageIdFromDocumentPtr(const Document*);
   static std::string getLineageIdFromDocumentNodePtr(const Node&);
-  static std::string getTargetDocIDFromLinkInfo(std::shared_ptr<LinkInfo>);  // At worst a path outside the cache.
+  static std::string getTargetDocIDFromLinkInfo(std::shared_ptr<LinkInfo>);  // Failing both, a path outside the cache.
   static std::string getTargetDocIDFromRelationship(Relationship);
 
   // Searches (RelationshipGraphQueries.cpp). Unless it says otherwise, each finds nothing in an empty node.
@@ -71,8 +72,8 @@ public:
   static Node findDirectChildNode(Node, const std::string& lineageId);
   static Node findDocumentNodeFromXRefFolder(const std::string& documentId, const std::string& resolutionTime,
                                              eComposition, const Graph&);
-  static bool doesContainNodeWithLineageId(Node, const std::string& lineageUrn);  // In any version; the node counts.
-  static bool hasRelations(Node, GDX::Relationship::ERelType);                    // Only its own count.
+  static bool doesContainNodeWithLineageId(Node, const std::string& lineageUrn);  // In any version, also the node.
+  static bool hasRelations(Node, GDX::Relationship::ERelType);                    // Only the node's own ones count.
   static bool hasDeriveDocumentNode(Node);
   static bool hasMissingXRefs(Node);
   static bool isAnyNodeGatedIn(Node);

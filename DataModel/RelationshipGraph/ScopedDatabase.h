@@ -40,8 +40,8 @@ public:
     ScopedTransaction(const ScopedTransaction&) = delete;
     ScopedTransaction& operator=(const ScopedTransaction&) = delete;
     virtual ~ScopedTransaction();
-    // After a failure nothing is rolled back before the connection ends. Use that for nothing else, or execute
-    // "ROLLBACK" first.
+    // After a failure the transaction stays open until the connection ends. Use the connection for nothing else, or
+    // execute "ROLLBACK" first.
     [[nodiscard]] bool commit();
 
   private:

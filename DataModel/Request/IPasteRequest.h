@@ -4,7 +4,8 @@
 #include "Platform/Objects/ObjectPath.h"
 
 namespace Qv {
-// The base of the application's paste operations. It walks the paths through the hooks below, and only stores the rest.
+// The base of the application's paste operations. It calls the hooks below for each path that is pasted. Everything
+// else it only stores.
 class IPasteRequest : public Request {
 public:
   enum EParametricPositionAction : std::uint32_t { eDefaultPositionAction = 2 };  // the others are the application's

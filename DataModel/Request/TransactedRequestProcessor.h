@@ -21,8 +21,8 @@ public:
   TransactedRequestProcessor& operator=(const TransactedRequestProcessor&) = delete;
   virtual ~TransactedRequestProcessor();
 
-  // Checks the request's input and runs it; it stays the caller's. False when it has failed, and without running it
-  // when an earlier one has.
+  // Checks the request's input and runs the request, which stays the caller's. False when it has failed, or wasn't run
+  // because an earlier one had.
   bool execute(Request* request);
   bool execute(Request* request, Status& status);
 
@@ -37,7 +37,7 @@ private:
   void runRequests(Request* request, Status& status);
 
   Asset* const m_pAsset;
-  const std::wstring m_refusal;  // of a transaction, and so of all requests
+  const std::wstring m_refusal;  // why no transaction can be started, and so no request run
   TransactionUtil::Transactor m_transactor;
   Status m_status;              // of all requests so far
   bool m_bInterrupted = false;  // an exception has left execute

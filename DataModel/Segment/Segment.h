@@ -30,9 +30,9 @@ class ValueMetaType;
 // segment stays valid, and is never another segment's; only impl() may be asked then.
 //
 // Segments and entities belong to the thread that owns the document: the UI thread, unless it has handed that over
-// (TransactionUtil::TxnMgrThreadScope). Others may look along while the owner changes nothing. While it does, they may
-// ask an open segment for counts, ids and names, and get at an entity through a LockingPassiveRef that the owner has
-// made.
+// (TransactionUtil::TxnMgrThreadScope). Other threads may read along while the owner changes nothing. While it changes
+// something, they may only ask an open segment for counts, ids and names, and get at an entity through a
+// LockingPassiveRef that the owner has made.
 class Segment {
 public:
   // ---- Creation and end ----
@@ -137,8 +137,9 @@ private:
   friend class ::VelkornObjectsCounter;
   static std::atomic<std::int32_t> s_nObjectCount;
   std::atomic<SegmentImpl*> m_pImpl = nullptr;
-  std::atomic<bool> m_bLive = false;  // until it starts to close
-  // As on entering the asset. References sort their targets by them, also after the segment has been closed.
+  std::atomic<bool> m_bLive = false;  // true until the segment starts to close
+  // The segment's id and its asset's identifier when it entered the asset. References sort their targets by them, also
+  // after the segment has been closed.
   unsigned int m_idForOrder = 0;
   boost::uuids::uuid m_assetForOrder{};
 };

@@ -15,7 +15,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
 protected:
-  explicit SegmentAdapter(Segment* segment);  // hands itself to the segment
+  explicit SegmentAdapter(Segment* segment);  // makes itself the segment's adapter
   ~SegmentAdapter() override;
   virtual void onPreMigrate(const std::string& migratorName);
   virtual void onPostMigrate(const std::string& migratorName);

@@ -18,9 +18,9 @@ private:
   Segment* m_pSegment;
 };
 
-// A load tells all its segments of one step before the next step begins. What a receiver throws during a load fails it
-// and leaves its segments empty; what it throws during a close becomes an alert. A receiver cannot close the segment,
-// its asset or its document.
+// A load fires each of its events for all segments before its next step begins. A receiver that throws makes the load
+// fail, which leaves its segments empty; during a close the exception becomes an alert. A receiver cannot close the
+// segment, its asset or its document.
 class SegmentEventSite : public EventSite {
 public:
   ~SegmentEventSite() override;

@@ -1,5 +1,5 @@
 #pragma once
-// What the entities of a segment are at one time, as a text and its checksum.
+// The data of a segment's entities at one moment, as a text and its checksum.
 #include "Platform/Base/Status.h"
 
 #include <cstdint>

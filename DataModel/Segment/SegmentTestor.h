@@ -12,7 +12,7 @@ class ZipPackage;
 // The persistence options choose between binary and XML. A file that is written is complete after save only.
 class SegmentTestor {
 public:
-  SegmentTestor(Segment* segment, const std::wstring& path, bool load);  // load: the segment's data is to come from it
+  SegmentTestor(Segment* segment, const std::wstring& path, bool load);  // load: the file exists and will be read
   ~SegmentTestor();
   SegmentTestor(const SegmentTestor&) = delete;
   SegmentTestor& operator=(const SegmentTestor&) = delete;
@@ -24,7 +24,8 @@ public:
   void refuseOlderFiles() { m_bRefusesOlderFiles = true; }
   bool refusesOlderFiles() const { return m_bRefusesOlderFiles; }
 
-  // Opened or made at the first call. Null: that failed, or for the document, the testor only reads.
+  // Both are opened or made at the first call. The package is null when that failed, the document when the testor only
+  // loads.
   const std::unique_ptr<ZipPackage>& zipPackage();
   XMLDocument* xmlDocument();
   void save(Status& status);

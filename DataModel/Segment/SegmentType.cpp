@@ -41,12 +41,12 @@ constexpr ServerMigrator serverMigrators[] = {
 };
 }
 
-// The library itself asks nativeName, since types are made before this is.
+// The library itself calls nativeName(), since types are made before this map.
 const std::map<int, std::string> segmentTypeNames = {{SegmentType::eDesign, nativeName(SegmentType::eDesign)},
                                                      {SegmentType::eZOR, nativeName(SegmentType::eZOR)},
                                                      {SegmentType::eBrowser, nativeName(SegmentType::eBrowser)}};
 
-// OrvidaAssetType has the type OrvidaDesignSegmentType.
+// For example, "OrvidaAssetType" and "Design" give "OrvidaDesignSegmentType".
 std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName) {
   constexpr std::string_view part = "AssetType", newPart = "SegmentType";
   const auto at = std::min(assetTypeIdentifier.find(part), assetTypeIdentifier.size());

@@ -83,7 +83,7 @@ class SegmentTypeMgr {
 public:
   static SegmentTypeMgr* get();
   SegmentType* segmentType(const std::string& identifier) const;
-  SegmentType* segmentType(const AssetType*, SegmentType::EVelkornType) const;  // null but for design, ZOR and browser
+  SegmentType* segmentType(const AssetType*, SegmentType::EVelkornType) const;  // for design, ZOR, browser; else null
   SegmentType* segmentType(const Asset*, SegmentType::EVelkornType) const;
   SegmentType* getUnknownSegmentType() const;
   SegmentType* getTransientSegmentType() const;

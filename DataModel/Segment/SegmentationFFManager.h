@@ -7,7 +7,7 @@ class Segment;
 class SegmentationFFManager {
 public:
   static SegmentationFFManager* get();
-  bool IsFFEnabled() const;  // by the environment, else by the feature flag
+  bool IsFFEnabled() const;  // the environment decides, else the feature flag
   // Always true but for a browser segment that was never saved.
   bool shouldPersistSegment(const Segment* segment) const;
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 namespace Qv {
-// Objects are never looked into. Their types are interned names: "document", "asset" and "segment".
+// The context never looks into the objects. Their types are interned names: "document", "asset" and "segment".
 class TextCommandsContext {
 public:
   static TextCommandsContext* get();

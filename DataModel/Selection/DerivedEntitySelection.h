@@ -3,7 +3,8 @@
 #include "Platform/Graph/Cloud.h"
 
 namespace Qv {
-// The selection of a derived entity: a path whose qualifier is that entity's id. It ends with that entity too.
+// The selection of a derived entity: a path whose qualifier is that entity's id. The selection also ends with that
+// entity.
 class DerivedEntitySelection : public LogicalSelection {
 public:
   QV_INTERFACE_STATICS

@@ -4,7 +4,7 @@
 // A path holds addresses and keeps nothing alive, so a selection follows the end of each entity on it, whether that
 // comes by a deletion, an undo, an abort or a close:
 //  1. Before the entity's pre-deletion event its selections are invalidated, and the application's sites hear of it.
-//  2. Those whose leaf it is are retired, as its observers: they leave the registry and their paths are emptied.
+//  2. Those whose leaf it is observe it, and are retired: they leave the registry and their paths are emptied.
 //  3. Just before it is freed all others are retired, so that a new entity at the same address revives none of them.
 // An undo makes new objects. The library never revalidates by itself: the application selects anew.
 #include "DataModel/Selection/Selection.h"
@@ -58,8 +58,8 @@ public:
   // For objects that stayed alive. Nothing happens while an entity of the path is deleted and only still held.
   void revalidate();
   virtual void revalidateOnLeafBecomeValid();
-  // Leaves out the selections that name an entity of another thread. A thread that wants to take the document of the
-  // others waits until this is done.
+  // Leaves out the selections that name an entity of another thread. Until this is done, no thread can take a document
+  // that the other selections name.
   static void revalidateAll();
   // Retires all selections that hold the object's address, also during a parallel computation. Entities call this
   // before they are freed, and so should the application's own objects that lie on paths.

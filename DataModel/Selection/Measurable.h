@@ -51,7 +51,7 @@ private:
   TqGeMatrix3d m_transform;
 };
 
-// What a measurable may be besides; it answers these from its queryInterface.
+// Further interfaces that a measurable may have. Its queryInterface answers them.
 
 class IMeasurablePoint {
 public:

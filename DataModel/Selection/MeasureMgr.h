@@ -20,7 +20,7 @@ public:
     double value = 0;
     TqGePoint3d firstPoint, secondPoint, thirdPoint;
   };
-  // The application defines all other values. It has two measurements whose components can be asked for.
+  // The application defines all other values. Two of its measurements have components that can be asked for.
   enum EMeasureType : std::uint32_t {
     eDeltaX = 18,
     eDeltaY = 19,
@@ -38,7 +38,8 @@ public:
   static MeasureMgr* get();
 
   // Measuring. The answer is false for a selection that is null or invalid or has no measurable, and when no measurable
-  // takes the measurement. Of two, the second measures when the first cannot; the first point then lies on the second.
+  // takes the measurement. Of two selections, the second measures when the first can't. The result's first point then
+  // lies on the second selection.
   bool measure(const StrongRef<LogicalSelection>& selection, EMeasureType type, MeasureResult& result,
                EMeasureMode mode) const;
   bool measure(const StrongRef<LogicalSelection>& first, const StrongRef<LogicalSelection>& second, EMeasureType type,

@@ -12,9 +12,9 @@
 
 namespace Qv {
 // An event of another thread, or about a selection in a document that another one has. It is told when the UI thread
-// has all documents of the selection. The receivers may wait for a thread that takes one, so nothing keeps them then.
-// Instead, the event holds the selection until the UI thread has them again: the last reference must not go while a
-// worker ends the selection.
+// has all documents of the selection. The receivers may wait for a thread that takes one of these, so the documents are
+// not kept meanwhile. Instead, the event holds the selection until the UI thread has all of them again: the last
+// reference must not go while a worker ends the selection.
 class SelectionChangeEvent::OfOtherThread : public DelayedEventBase,
                                             public std::enable_shared_from_this<OfOtherThread> {
 public:

@@ -23,7 +23,8 @@ private:
   StrongRef<Selection> m_selection;
 };
 
-// What filters fire. Off the UI thread only the base is queued, and no answer reaches the filter.
+// The event that filters fire. On another thread than the UI thread, only the part that is a SelectionFilterEvent is
+// queued, and no answer reaches the filter.
 class SecondaryFilteringQueryEvent : public SelectionFilterEvent {
 public:
   SecondaryFilteringQueryEvent(const SelectionFilter* filter, const SelectionFilterContext* context,

@@ -20,7 +20,7 @@ StrongRef<Selection> SelectionPopCache::pop(const StrongRef<Selection>& selectio
   return popped;
 }
 
-// When the selection of a path has been retired, the same addresses belong to other objects by now.
+// A retired selection is made anew: the addresses on its path may belong to other objects by now.
 StrongRef<Selection> SelectionPopCache::popInternal(const StrongRef<LogicalSelection>& selection) {
   return LogicalSelection::makeParent(selection->logicalPath(), [this](const ObjectPath& path) {
     const auto known = m_selectionsByPath.find(path);

@@ -5,7 +5,8 @@
 #include <unordered_map>
 
 namespace Qv {
-// Remembers what selections pop to, so that a filtering pass makes each ancestor once. It keeps both alive.
+// Remembers what selections pop to, so that a filtering pass makes each ancestor once. It keeps the selections and
+// these ancestors alive.
 class SelectionPopCache {
 public:
   SelectionPopCache() = default;

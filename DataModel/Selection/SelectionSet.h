@@ -24,8 +24,8 @@ public:
 
 // Selections in the order in which they were added, each object at most once. The set keeps them alive, invalid ones
 // too: taking those out is up to the application's SelectionChangeEventSite. It belongs to the UI thread. While a
-// worker owns a document (TransactionUtil::TxnMgrThreadScope), that thread neither makes nor releases selections of it,
-// so an application leaves its set alone until the worker is done.
+// worker owns a document (TransactionUtil::TxnMgrThreadScope), the UI thread neither makes nor releases selections of
+// it, so an application leaves its set alone until the worker is done.
 class SelectionSet : public Jf::imp::IJoinface {
 public:
   enum EClearMode : std::uint32_t { eAskHandler = 0, eUnconditional = 1 };
@@ -47,7 +47,8 @@ public:
   StrongRef<Selection> first(const std::function<bool(const StrongRef<Selection>&)>& predicate) const;  // or null
   bool operator==(const SelectionSet& other) const;                                                     // in any order
 
-  // Single changes. Adding a member does nothing, whatever the flag says; removing one that is none is an alert.
+  // Single changes. Adding a selection that is a member already does nothing, whatever the flag says. Removing one that
+  // isn't raises an alert.
   void add(const StrongRef<Selection>& selection, bool skipMembershipTest);
   void remove(const StrongRef<Selection>& selection, bool askHandler);
 

@@ -44,7 +44,8 @@ struct BinaryBulkLoadVisitor::Records {
     reader.moveTo(start, (place + 1 == positions.size() ? whole->size() : positions[place + 1].second) - start);
   }
 
-  // Hardly an entity ends here, so the threads share the work; the end of an entity is for one thread.
+  // Hardly any entity ends with its reference here, so the threads share the work. Those that do are left to one
+  // thread.
   ~Records() {
     forRange(entities.size(), /*workerName*/ nullptr, [this](const IndexRange& range) {
       for (std::size_t i = range.begin(); i != range.end(); ++i)
@@ -187,8 +188,9 @@ void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
   if (std::exchange(m_bPassesOver, false)) return;
-  // A value that begins at the end of the record reads as zero, once. Another read tells. What is left over means that
-  // an earlier count was wrong, unless it belongs to a former base class that is unknown here.
+  // At the end of the record one read answers zero, and only the next one throws. So a further read tells whether a
+  // value was missing. Bytes that are left over mean that an earlier count was wrong, unless they belong to a former
+  // base class that is unknown here.
   char beyond;
   if (m_pStream->eof())
     m_pStream->read(beyond);
@@ -226,7 +228,7 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPas
   return VisitorResult::eSkipChildren;
 }
 
-// The common header of an entity whose own class isn't core. When that class is unknown, its members are passed over.
+// Reads the common header of an entity whose own class isn't core. If that class is unknown, its members are skipped.
 VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* set, bool returnPass) {
   if (m_bPassesOver) return VisitorResult::eSkipChildren;
   if (returnPass || !m_pEntityBeingLoaded || visitorContext().isUndoRedoOrAbort()) return {};

@@ -21,7 +21,7 @@ public:
   BinaryBulkLoadVisitor(Entity* entity, IBinaryReadStream* stream);
   BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split);
   ~BinaryBulkLoadVisitor() override;
-  void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
+  void load(Status& status);  // may throw; the entities made by then end with the visitor and the segment's roots
   bool loadAnother(Entity* entity, const IBinaryReadStream* stream);  // for undo; false: no state can be read any more
   uint64 streamSize() const;
   void operator()(const tbb::blocked_range<std::size_t>& range);  // a part of a parallel walk
@@ -47,6 +47,6 @@ private:
   std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
   const IBinaryReadStream* m_pStream = nullptr;
   Entity* m_pEntityBeingLoaded = nullptr;  // its common header is still to be read
-  bool m_bPassesOver = false;              // the rest of the record cannot be read
+  bool m_bPassesOver = false;              // the rest of the record is skipped, since it cannot be read
 };
 }

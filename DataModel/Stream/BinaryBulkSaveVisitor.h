@@ -17,8 +17,8 @@ class ZipFolder;
 // In a segment a non-core entity has the common header of EntityMetaTypeRecords.cpp before the first core class.
 class BinaryBulkSaveVisitor : public BulkSaveVisitor {
 public:
-  // All entities that the segment's roots reach, into its part "BulkStream.dat" or the given stream. Leaves the segment
-  // with the meta-type records and positions that its meta stream needs.
+  // Writes all entities that the segment's roots reach, into the segment's part "BulkStream.dat" or the given stream.
+  // The segment then has the meta-type records and positions that its meta stream needs.
   BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* stream);
   BinaryBulkSaveVisitor(Entity* entity, IWriteStreamBase* stream);  // the state of one entity, for undo
   ~BinaryBulkSaveVisitor() override;
@@ -43,7 +43,7 @@ private:
 
   ZipFolder* m_pFolder = nullptr;  // these two are null when a stream was given
   std::unique_ptr<ZipContentWriter> m_pPartWriter;
-  std::unique_ptr<Batch> m_pBatch;            // null unless it was split off
+  std::unique_ptr<Batch> m_pBatch;            // null unless this visitor was split off
   Entity* m_pPendingEntity = nullptr;         // its common header is still to be written
   const MetaType* m_pLastMetaType = nullptr;  // neighbours are mostly of one class
   std::string m_lastIndexText;

@@ -11,8 +11,8 @@
 #include <utility>
 
 namespace Qv {
-// A class reads an old file like a damaged one when it has a new member and its old version, or registers the member
-// for that version, too. Its author has to be told which.
+// An old file looks damaged when a class has got a new member but no new version, or registers that member for the old
+// version, too. So its author has to be told which class it is.
 void BulkLoadVisitor::blameClass() {
   if (const MetaType* const type = std::exchange(m_pClassBeingRead, nullptr); type && visitorStatus().isError())
     addStatus(StatusCode::makeError(formatText(

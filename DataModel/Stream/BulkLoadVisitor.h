@@ -18,9 +18,9 @@ protected:
   }
   BulkLoadVisitor(BulkLoadVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
   virtual const IReadStreamBase* stream() const = 0;  // of the entity being read
-  void blameClass();                                  // in the status, when the walk has failed at an entity
+  void blameClass();  // names the class in the status when the walk has failed at an entity
 
-  const MetaType* m_pClassBeingRead = nullptr;  // until the record has turned out to fit it
+  const MetaType* m_pClassBeingRead = nullptr;  // null again once the record has turned out to fit it
 
   VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
   VisitorResult onVisit(NameValueMap* map, bool returnPass) override;

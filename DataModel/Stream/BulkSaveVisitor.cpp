@@ -51,7 +51,7 @@ bool BulkSaveVisitor::isMultiThreaded() const {
          !visitorContext().isAutoSaving() && document && !document->needsManualAutoSave();
 }
 
-// Named values can refer to entities of other segments, which write them.
+// Named values can refer to entities of other segments, which those segments write.
 void BulkSaveVisitor::collectEntities() {
   std::set<ValueMetaType*> valueTypes;
   {

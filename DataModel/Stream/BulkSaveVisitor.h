@@ -24,7 +24,7 @@ protected:
   bool isMultiThreaded() const;  // whether several threads may share the work on one segment
   void stream(IWriteStreamBase* output) { m_pStream = output; }
   IWriteStreamBase* stream() const { return m_pStream; }
-  void collectEntities();  // leaves the segment with the meta-type records that its meta stream needs
+  void collectEntities();  // gives the segment the meta-type records that its meta stream needs
   std::span<const StrongRef<Entity>> collectedEntities() const { return m_entities; }
   void visitEach(std::span<const StrongRef<Entity>> entities);
 

@@ -26,7 +26,7 @@ public:
   ITempStream& operator=(const ITempStream&) = delete;
   void destroy() { delete this; }
 
-  // Appends what the object is now. Whoever wants it back remembers the position before.
+  // Appends the present state of the object. To restore it later, remember currentPosition() from before this call.
   bool cache(const Object* object) { return onCache(object); }
   bool restore(Segment* segment, uint64 position) { return onRestore(segment, position); }
   bool restore(Object* object, uint64 position) { return onRestore(object, position); }
@@ -39,7 +39,8 @@ public:
 protected:
   ZipPackage* package() const { return m_pPackage.get(); }
   ZipPart* part() const { return m_pPart; }
-  // The position of the part's first byte. A subclass that empties the part keeps what lay before it.
+  // The position of the part's first byte. A subclass that empties the part keeps elsewhere what lay before that
+  // position.
   uint64 partStart() const { return m_partStart; }
   void restartPart(uint64 position, std::size_t expectedSize);
 

@@ -12,7 +12,7 @@ public:
   void addQuotedText(const std::string& text);
   // A separator waits for the next opening text; a closing one drops it.
   void addSeparatorText(std::string_view text) { m_separator = text; }
-  void addOpeningText(std::string_view text);  // an object right after another one continues that
+  void addOpeningText(std::string_view text);  // an object right after another one is joined with it
   void addClosingText(std::string_view text);
 
 private:

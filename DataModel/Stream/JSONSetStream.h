@@ -32,7 +32,7 @@ public:
   const std::string& currentMember() const { return m_levels.back().member; }
   void setCurrentIndex(unsigned int index) { m_levels.back().index = index; }
   void clearCurrentIndex() { setCurrentIndex(none); }
-  unsigned int currentIndex() const { return m_levels.back().index; }  // none: a member is set
+  unsigned int currentIndex() const { return m_levels.back().index; }  // `none` while a member is set
   const JSONRef& currentJSONNode() const { return m_levels.back().node; }
   JSONRef currentJSONRef() const;
   std::string currentJSONAsText() const { return currentJSONRef().stringify(/*indented*/ false); }
@@ -40,8 +40,9 @@ public:
   // Changes. Whoever sets a value opens a scope of the entity before and counts the value after it.
   void openChange();
   void closeChange();
+  // Does all of that around `assign`. While the walk only compares, it notes the difference instead.
   template <class Assign>
-  void change(Assign&& assign) {  // all of that; while the walk only compares, the difference is noted instead
+  void change(Assign&& assign) {
     if (m_bComparing) return noteDifference();
     openChange();
     assign();

@@ -20,7 +20,8 @@ void XmlBulkLoadVisitor::load(Status& status) {
   status += visitorStatus();
 }
 
-// The walk finds elements by their place, so what nothing can be made of (see EntityMetaType::make) goes first.
+// The walk finds elements by their place. So those from which no entity can be made (see EntityMetaType::make) are
+// removed first.
 void XmlBulkLoadVisitor::buildEntities() {
   segment()->impl()->findEntityMetaTypes();
   XMLNode entities = m_stream.bulkStreamNode();

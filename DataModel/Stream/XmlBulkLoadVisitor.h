@@ -11,7 +11,7 @@ namespace Qv {
 class XmlBulkLoadVisitor : public BulkLoadVisitor {
 public:
   explicit XmlBulkLoadVisitor(Segment* segment);  // after its meta stream has been read
-  void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
+  void load(Status& status);  // may throw; the entities made by then end with the visitor and the segment's roots
 
 private:
   using BulkLoadVisitor::onVisit;
@@ -22,6 +22,6 @@ private:
 
   XmlBulkStream m_stream;
   std::vector<StrongRef<Entity>> m_entities;  // keeps them alive
-  bool m_bAddInMissing = false;               // nobody but the segment will
+  bool m_bAddInMissing = false;               // then the segment holds them, since their owners may be missing
 };
 }

@@ -21,7 +21,7 @@ void XmlBulkSaveVisitor::save(Status& status) {
   status += visitorStatus();
 }
 
-// One of unknown type has an empty element: readers count.
+// A member of unknown type gets an empty element, since readers count the elements.
 VisitorResult XmlBulkSaveVisitor::onVisit(Member* member, bool returnPass) {
   if (!member->meta() && !returnPass) m_stream.appendMember(visitorContext());
   return BulkSaveVisitor::onVisit(member, returnPass);

@@ -6,8 +6,8 @@
 namespace Qv {
 class XmlBulkSaveVisitor : public BulkSaveVisitor {
 public:
-  // All entities that the segment's roots reach, into its part "BulkStream.xml" or the given stream. Leaves the segment
-  // with the meta-type records that its meta stream needs.
+  // Writes all entities that the segment's roots reach, into the segment's part "BulkStream.xml" or the given stream.
+  // The segment then has the meta-type records that its meta stream needs.
   XmlBulkSaveVisitor(Segment* segment, IXmlWriteStream* stream);
   void save(Status& status);
 

@@ -16,7 +16,7 @@ std::string memberName(const VisitorContext& context) {
   return member ? xmlName(member->id()) : XmlBulkStream::nestedMemberKey().narrow();
 }
 
-// An element of a collection that has no element of its own; null: anything else.
+// The item of a collection that the walk is at, if it has no XML element of its own; else null.
 const NestedMember* plainElement(const VisitorContext& context) {
   const NestedMember* const nested = std::get<2>(MemberMetaType::currentTarget(context));
   return nested && !nested->IsPairMember() ? nested : nullptr;
@@ -43,7 +43,7 @@ void XmlBulkStream::terminate(Status& status) {
 
 // ---- elements ----
 
-// A testor's file holds all that a segment has.
+// A testor's file has both streams of the segment below its root.
 XMLNode XmlBulkStream::bulkStreamNode() const {
   if (m_bulkStreamNode.exists()) return m_bulkStreamNode;
   const XMLNode inner = rootNode().child(bulkStreamKey());

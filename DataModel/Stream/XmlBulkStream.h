@@ -57,7 +57,7 @@ public:
   std::uint64_t readCount(const XMLNode& collection) const;
   static void writeElement(XMLNode collection, std::uint64_t index, const std::string& text);
   std::string readElement(const XMLNode& collection, std::uint64_t index) const;
-  XMLAttributeIndex& attributes(const XMLNode& node) const;  // until others are asked for
+  XMLAttributeIndex& attributes(const XMLNode& node) const;  // valid until those of another node are asked for
 
 #define QV_BULK_STREAM_NAMES(X)                     \
   X(bulkStreamKey, "BulkStream")                    \

@@ -1,6 +1,6 @@
 #pragma once
 // Where a segment's XML documents come from and go to: its folder in the package, the file of its testor, or a given
-// stream. Whoever calls adds what the failure means.
+// stream. The caller adds to the status what a failure means.
 #include <string>
 
 namespace Qv {

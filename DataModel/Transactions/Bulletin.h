@@ -19,8 +19,8 @@ public:
 protected:
   // Both record the bulletin in the current transaction of the transactor's manager.
   Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type);
-  // For entities. Segment and id decide which bulletins concern the same entity. A start is told to such a bulletin
-  // once, by preStart alone: that is when the entity has to let go of it; and a commit by preCommit alone.
+  // For entities. Segment and id decide which bulletins concern the same entity. Such a bulletin gets neither postStart
+  // nor postCommit. It gets preStart only once: then the entity has to let go of it.
   Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type, Segment* segment, uint64 entityId);
   virtual ~Bulletin();
 
@@ -65,7 +65,7 @@ public:
   void mergeBulletin(Bulletin* other) { onMergeBulletin(other); }
   bool handleAssetDelete(Asset* asset) { return onHandleAssetDelete(asset); }
 
-  // False when the caller takes the entry out of the transaction's list itself.
+  // `detach` is false when the caller takes the entry out of the transaction's list itself.
   void destroy(bool detach);
   void changeParentTo(Transaction* transaction);
 
@@ -94,7 +94,7 @@ private:
   ITransactor* m_pTransactor;
   Segment* m_pSegment;
   uint64 m_entityId;
-  // One byte, and the last: a derived class uses the rest of the word.
+  // These share one byte and come last, so that a derived class can use the rest of the word.
   EAction m_action : 2;
   Change::EChangeType m_type : 1;
   bool m_bDetach : 1;

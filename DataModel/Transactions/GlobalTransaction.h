@@ -14,9 +14,9 @@ class GlobalTransactionImpl;
 // redone only by a thread that owns all these documents. For any other, canUndo and canRedo answer no, and the rest is
 // refused with an alert and can be repeated later.
 //
-// A document that closes, or forgets its part as a commit forgets what could be redone, ends the step for the others
-// too. Theirs can't be undone or redone any more, and no undo or redo gets past them. They stay in the histories until
-// their own threads forget them.
+// When a document closes or forgets its part, as a commit forgets what could be redone, the step ends for the other
+// documents too. Their parts can't be undone or redone any more, and no undo or redo gets past them. They stay in the
+// histories until the threads that own the documents forget them.
 class GlobalTransaction : public RefCounted, public VelkornObjectsCounter<GlobalTransaction> {
 public:
   QV_INTERFACE_STATICS
@@ -35,8 +35,8 @@ public:
   // around it. That document then undoes the part with its own history, and the others undo theirs without it.
   void commit(bool handOverChildren);
   void abort(bool handOverChildren);
-  // With what is newer in each document (redo: older). Nothing happens while one of them can't follow, as
-  // TransactionMgr.h tells.
+  // An undo takes along what is newer in each document, a redo what is older. Nothing happens while one of the
+  // documents can't follow, as TransactionMgr.h tells.
   void undo();
   void redo();
 

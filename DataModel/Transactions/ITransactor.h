@@ -23,7 +23,7 @@ class ITransactor : public VelkornObjectsCounter<ITransactor> {
 public:
   virtual ~ITransactor();  // leaves the manager
 
-  // The kind; the same string object for all transactors of it.
+  // Names the kind of transactor. All transactors of one kind return the same string object.
   virtual const std::string& identifier() const = 0;
 
   // Hooks must not start, end, undo or redo a transaction of the same manager. What preStart and preCommit throw

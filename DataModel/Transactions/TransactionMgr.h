@@ -12,7 +12,8 @@ class TransactionMgrImpl;
 
 // Each document owns one. The history is a tree: its root is the session transaction, and each transaction holds what
 // was recorded in it and the transactions that were started inside it. Changes outside any transaction are recorded
-// too. They are undone with the transaction before them, and when they follow an undo or redo, the next one drops them.
+// too. They are undone with the transaction before them, and when they follow an undo or redo, the next undo or redo
+// drops them.
 //
 // A commit makes an edit undoable, not saved: the caller marks the asset that it has changed (Asset::markDirty).
 // TransactedRequestProcessor does both. A call that is not possible now raises an alert and changes nothing: so it is
@@ -49,9 +50,9 @@ public:
 
   // These work on the children of the current transaction, up to and with the target; null means the next step.
   // Unidentified transactions go with the identified one before them, and a part of a GlobalTransaction takes the other
-  // documents along, each with what is newer there. While one of them can't follow, since a transaction has been opened
-  // in it after its part or another thread owns it, there is no step: canUndo and canRedo say so, and undo and redo
-  // change nothing anywhere.
+  // documents along, each with what is newer there. One of those can't follow while another thread owns it, or while a
+  // transaction is open in it that was started after its part. Then canUndo and canRedo answer false, and undo and redo
+  // change nothing in any document.
   // Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
   // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
   // An undo or redo also leaves the document as clean or dirty as it was before or after the transaction. When it has
@@ -60,9 +61,9 @@ public:
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
   bool canRedo(Transaction* target = nullptr) const;
-  // Forgets what could be undone: all that is older than now, and when the current transaction is a part of a
-  // GlobalTransaction, the same in the other documents. The abort of an open transaction then keeps those changes. An
-  // application calls it once a new document has its first entities. Its user could undo them otherwise.
+  // Forgets all changes up to now, so that nobody can undo them. When the current transaction is a part of a
+  // GlobalTransaction, the other documents forget theirs, too. An abort of a transaction that is open now keeps those
+  // changes. An application calls it once a new document has its first entities, which its user could undo otherwise.
   void trimUndo();
   void trimRedo();  // Forgets what it could redo.
   // Makes each of the transactions unidentified, so that it forms one step with the one before it.
@@ -81,8 +82,8 @@ public:
   bool isDoingUndoRedoOrAbort() const;
   void isDoingUndoRedoOrAbort(bool replaying);
 
-  // The UI thread owns the manager, until another thread takes it. TransactionUtil::TxnMgrThreadScope calls the other
-  // two, and tells more. There is one resetThreadId, from any thread, for each setOwningThread.
+  // The UI thread owns the manager, until another thread takes it. TransactionUtil::TxnMgrThreadScope calls the last
+  // two of these functions, and tells more. Each setOwningThread needs one resetThreadId, from any thread.
   bool isOwningThread() const;
   void setOwningThread();
   void resetThreadId();

@@ -34,28 +34,30 @@ private:
 };
 
 // Hands a document to the calling thread until the end of the scope; null hands over none. A scope inside another one
-// of the same thread changes nothing. Every document is the UI thread's as long as no other has it; with a scope of its
-// own that keeps it from the others.
+// of the same thread changes nothing. A document belongs to the UI thread while no other thread has it; with a scope of
+// its own, the UI thread keeps it from the others.
 //
 // The scope waits while another thread has the document, while a save or a copy reads it, and while a step of the
-// history that it shares with others is started, ended, undone or redone. So the UI thread must not wait for this one
-// from inside an event of those. Threads that take several documents take them in the same order: the last one of those
-// that wait for each other gets an exception. The scope ends before main() does: afterwards the static objects that
-// describe the classes are gone.
+// history that it shares with others is started, ended, undone or redone. So the UI thread must not wait for this
+// thread from inside an event of such a save, copy or step. Threads that take several documents must take them in the
+// same order: when threads wait for each other, the last one gets an exception. The scope must end before main() does:
+// afterwards the static objects that describe the classes are gone.
 //
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with
-// the UI thread, and wait until it has the document back. Meanwhile it leaves the document alone, and neither makes nor
-// releases selections in it: an application keeps its SelectionSet as it is until the worker is done, and is told then
-// which selections have become invalid. What reaches the document all the same, from any thread but the owner, is
-// refused or leaves it out, and says so. Only changes of single entities and roots are not checked: they become part of
-// what the owner does. GlobalTransaction.h tells what that means for steps that several documents share.
+// the UI thread, and wait until it has the document back. Meanwhile the UI thread leaves the document alone, and
+// neither makes nor releases selections in it: an application keeps its SelectionSet as it is until the worker is done,
+// and is told then which selections have become invalid. Whatever another thread than the owner does to the document
+// all the same is refused, or leaves the document out, and says so. Only changes of single entities and roots are not
+// checked: they become part of what the owner does. GlobalTransaction.h tells what that means for steps that several
+// documents share.
 //
-// An entity may observe one of another document. The end of either changes both documents, so from then on they belong
-// together until one of them closes: a scope takes with its document all that are connected with it in this way, and
-// the UI thread leaves those alone, too. It waits while a transaction is open in one that it only takes along. So when
-// the UI thread waits for this one inside a transaction, this one takes the document of that transaction first. A
-// subscription to an entity of a document that another thread has begins when the UI thread has that back.
+// An entity may observe one of another document. The end of either changes both documents, so from then on the two
+// belong together until one of them closes: a scope takes along all documents that are connected with its own in this
+// way, and the UI thread leaves those alone, too. The scope waits while a transaction is open in a document that it
+// only takes along. So when the UI thread waits for this thread inside a transaction, this thread must take the
+// document of that transaction first. A subscription to an entity of a document that another thread has begins when the
+// UI thread has the document back.
 //
 // After an undo, a redo or an abort, a strong reference to an entity of a document that another thread has reads null,
 // until a thread looks at it that has both documents. A worker that needs the parts of an assembly takes them, too.

@@ -11,7 +11,7 @@ class ITransactor;
 class AssetScopedTransactor : public AssetEventSite {
 public:
   static AssetScopedTransactor* get();
-  void addTransactor(Asset* asset, ITransactor* transactor);  // both by the transactor itself, on any thread
+  void addTransactor(Asset* asset, ITransactor* transactor);  // the transactor itself calls both, on any thread
   void removeTransactor(Asset* asset, ITransactor* transactor);
 
 protected:

@@ -95,8 +95,8 @@ void restoreData(Document* document, const DocumentState& state) {
     impl->componentReferenceData(state.componentReferenceData);
 }
 
-// A document that was saved in between differs from its file now, whatever it was then, and what was changed outside
-// transactions is still there.
+// A document that was saved in between differs from its file now, whatever the recorded state says. So does one that
+// was changed outside transactions: those changes are still there.
 void restoreChangeState(Document* document, bool isChangedSince, const DocumentState& state) {
   if (isChangedSince) {
     document->markDirty(/*newVersion*/ false);

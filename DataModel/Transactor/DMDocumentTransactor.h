@@ -1,6 +1,6 @@
 #pragma once
-// Takes back and forth, with each transaction, what a document holds beside its entities: its assets and the active
-// one, its two JSON trees, its change state and composition, its indirect links and its transactor entity.
+// Undoes and redoes, with each transaction, what a document holds beside its entities: its assets and the active one,
+// its two JSON trees, its change state and composition, its indirect links and its transactor entity.
 #include "DataModel/Transactions/ITransactor.h"
 
 #include <memory>

@@ -40,7 +40,7 @@ void DataModelTransactor::postStart() {
 }
 
 // The assets are again as they were when the transaction started, and the DMDocumentTransactor marks them if they were
-// saved meanwhile. What it has recorded is not needed any more; previews abort one at each move of the mouse.
+// saved meanwhile. What the transaction has recorded is dropped at once: previews abort one at each move of the mouse.
 void DataModelTransactor::postAbort() {
   m_changedAssets.clear();
   finishReplay();
@@ -66,7 +66,7 @@ void DataModelTransactor::noteExpecting(const Entity* subject) {
   if (observers && observers->isExpecting()) m_expecting.emplace(subject);
 }
 
-// Entities that come back may need what a save has swept.
+// Entities that come back may need blob folders that a save has swept.
 void DataModelTransactor::markChanged(Asset* asset) {
   if (std::find(m_changedAssets.rbegin(), m_changedAssets.rend(), asset) != m_changedAssets.rend()) return;
   m_changedAssets.push_back(asset);
@@ -77,9 +77,9 @@ void DataModelTransactor::markChanged(Asset* asset) {
 
 void DataModelTransactor::finishReplay() {
   subscribeExpected();
-  // Whoever refers to an earlier state of them has to hear of this one.
+  // Whoever refers to an earlier state of the changed assets has to hear of this one.
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
-  // What ends from here on is older than what was aborted: it was brought back, and has no owner yet.
+  // An entity that ends from here on is older than the aborted transaction: it was brought back, and has no owner yet.
   m_bAborting = false;
   RunningReplays::end();
 }

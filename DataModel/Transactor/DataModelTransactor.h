@@ -55,7 +55,7 @@ private:
   std::size_t openTransactions() const;
 
   std::set<PassiveRef<Entity>> m_expecting;                     // outlasts the replay
-  const std::unique_ptr<WaitingObservers> m_pWaitingObservers;  // so do these
+  const std::unique_ptr<WaitingObservers> m_pWaitingObservers;  // outlasts it, too
   std::vector<Asset*> m_changedAssets;
   std::uint32_t m_replay = 0;
   bool m_bAborting = false;

@@ -40,7 +40,7 @@ ArchiveFolder::~ArchiveFolder() {
   AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"The folder %1% of an archive stays.", m_path));
 }
 
-// Whoever lets go of a folder last removes it, and must not have the lock then.
+// The end of the last reference to a folder takes the lock, so these references are released only after it.
 std::shared_ptr<ArchiveFolder> ArchiveFolder::inUseAt(const std::wstring& path) {
   std::vector<std::shared_ptr<ArchiveFolder>> folders;
   std::unique_lock lock(foldersInUse().mutex);

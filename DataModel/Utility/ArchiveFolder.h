@@ -23,7 +23,7 @@ public:
   // For assets that were written to a file with their references: keeps the folders of the other assets they reference.
   static void keepReferencedBy(const std::vector<Asset*>&);
   bool holds(const std::wstring& path) const { return holds(m_path, path); }
-  static bool holds(const std::wstring& folder, const std::wstring& path);  // wherever ".." and symbolic links lead
+  static bool holds(const std::wstring& folder, const std::wstring& path);  // follows ".." and symbolic links
 
 private:
   const std::wstring m_path;

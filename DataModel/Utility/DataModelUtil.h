@@ -36,17 +36,17 @@ eComposition getCompositionFromStr(const std::wstring& name);
 bool hasNewerVersion(const Document*);
 // Whether the document's properties remember versions that it had before it was copied into an archive.
 bool hasOldVersionUris(Document*);
-// These two pass over documents that are open for reference. The id is a lineage's uuid, or else a URL.
+// These two skip documents that are open for reference. The id is a lineage's uuid, or else a URL.
 std::vector<Document*> getListOfDocsOpenedAsTopLevel(const std::string& id);
 Document* getDocumentOpenAtGivenTimeAsTopLevel(const std::wstring& version, const std::wstring& time);
-// The one that was registered last, perhaps only because another one references it; null when none is open. What the
-// user works with is getLatestDocument() of TextCommandUtility.h.
+// The document that was registered last, perhaps only because another one references it; null when none is open. For
+// the one that the user works with, ask getLatestDocument() of TextCommandUtility.h.
 Document* getLastDocument();
 bool getDesignName(const std::string& urn, std::wstring& name);  // False when the version service doesn't know it.
 
-// Makes a saved document stand for its file from a copy in the x-ref folder, like one that was opened for reference.
-// When it has unsaved changes, which no save would write any more, or there can be no such copy, or that is open
-// already, an alert is raised and the document stays as it is.
+// Copies the file of a saved document into the x-ref folder and moves the document to that copy, as if it had been
+// opened for reference. An alert is raised and the document stays as it is when it has unsaved changes, which no save
+// would write any more, when the copy can't be made, and when a document has the path of the copy already.
 void convertToXRefDocument(Document*);
 
 // Shows a line of the relationship-graph log, or a failure of the compute cache, in the application log's trace.
@@ -54,11 +54,11 @@ void outputMessage(std::wstring title, std::wstring text);
 // Writes the names of the assets' documents to the relationship-graph log, if that is on.
 void dumpListOfComputedDocuments(const std::vector<Asset*>&, bool derivesOrContexts);
 
-// The application tells how long an open took, and after the first rendering its frame rate; the sum is then logged,
-// once. UI thread only.
+// The application reports the time that an open took, and after the first rendering the frame rate. The second call
+// logs the time of the open and of one frame together, once for each open. UI thread only.
 void setOpenDocumentTime(double seconds);
 void logTotalTimeInOpenWithGraphics(std::wstring framesPerSecond);
-// One analytics event with one property: the value, or when it is empty the code.
+// Sends an analytics event with one property: the value, or the error code when the value is empty.
 void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,
                      const std::string& errorCode);
 

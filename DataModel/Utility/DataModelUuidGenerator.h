@@ -7,7 +7,7 @@
 namespace Qv {
 class Asset;
 
-class DataModelUuidGenerator : public UuidGenerator {  // the same for the same seed
+class DataModelUuidGenerator : public UuidGenerator {  // the same identifier for the same seed
 public:
   explicit DataModelUuidGenerator(const std::wstring& seed) : m_seed(seed) {}
   boost::uuids::uuid identifier() const { return generateSeededUuid(m_seed); }
@@ -17,7 +17,7 @@ private:
   std::wstring m_seed;
 };
 
-class AssetUuidGenerator : public UuidGenerator {  // one for each of some assets, random ones for others
+class AssetUuidGenerator : public UuidGenerator {  // the given ones for some assets, random ones for others
 public:
   static AssetUuidGenerator* make(const std::map<Asset*, boost::uuids::uuid>& uuids) {
     return new AssetUuidGenerator(uuids);

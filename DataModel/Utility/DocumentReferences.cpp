@@ -35,8 +35,8 @@ std::set<const Document*> documentsAfter(const Document* document) {
   return after;
 }
 
-// Chains go and come with an undo or redo of the owner, while the documents that are edited stay open with their
-// changes.
+// The documents that count beside those in chains: an undo or redo of the owner takes chains away or brings them back,
+// while the documents that are edited stay open with their changes.
 AssetDependencyMgr::Documents refdDocuments(const Document* document) {
   AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(document);
   if (!chainOwner(document)->refdRWDocChains().empty()) refd.erase(document);  // by references between its own assets
@@ -52,7 +52,7 @@ bool isNoAuxiliaryLink(const std::shared_ptr<LinkInfo>& link) {
   return link && link->linkType() != ELinkType::eAuxiliary;
 }
 
-// Shares the set among the contexts of all its documents.
+// Finds the references that leave a set of documents. The contexts of all these documents share the set.
 class LeavingRefsContext : public XDocOutgoingRefsVisitorContext {
 public:
   LeavingRefsContext(const Document* document, const Documents& inside)

@@ -36,9 +36,9 @@ using SaveReasons = std::vector<std::pair<const Document*, UnsavableReason>>;
 // For each document that cannot be saved because documents below it are read-only: those documents.
 using ReadOnlyDesignsContext = std::map<const Document*, SaveReasons>;
 
-// What a save of the document, or its save as the latest version, would write and what it could not. Referenced
-// documents come before those that reference them. The first form inserts at the front of both lists; the others
-// replace what their lists held.
+// Which documents a save would write and which it couldn't; with `saveAsLatest`, a save as the latest version.
+// Referenced documents come before those that reference them. The first form inserts at the front of both lists; the
+// others replace what their lists held.
 ReadOnlyDesignsContext getSavableDocuments(const Document*, std::vector<const Document*>& savable,
                                            std::vector<const Document*>& unsavable, bool saveAsLatest);
 ReadOnlyDesignsContext getSavableDocuments(const Document*, SaveReasons& savable, SaveReasons& unsavable,
@@ -59,7 +59,8 @@ std::tuple<std::vector<Document*>, std::vector<Document*>, ReadOnlyDesignsContex
 getSavableDocsForGivenSimulatedDirtyDocs(const Document*, const std::vector<const Document*>& simulatedDirty);
 std::tuple<bool, UnsavableReason, ReadOnlyDesignsContext> isAssemblySavableForGivenSimulatedDirtyDocs(
     const Document*, const std::vector<const Document*>& simulatedDirty);
-// True, with all that a save would write now, when a dirty document among them could not be saved any more then.
+// True when a dirty document that a save would write now couldn't be saved any more then. The list holds all that a
+// save would write now.
 std::tuple<bool, std::vector<Document*>, ReadOnlyDesignsContext> isForceSaveRequiredForGivenSimulatedDirtyDocs(
     const Document*, const std::vector<const Document*>& simulatedDirty);
 

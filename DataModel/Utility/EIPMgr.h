@@ -32,7 +32,7 @@ public:
   // Starts an edit, inside the context's present one if it has one, and fires the two events of an activation.
   void activateEditingAsset(const Document* context, const Asset* asset, const std::vector<Asset*>& contextAssets,
                             const std::wstring& environmentKey, const ObjectPath& componentPath);
-  // Ends the innermost edit between the two events of a deactivation, which are fired even when there is none.
+  // Ends the innermost edit between the two events of a deactivation, which are fired even when there is no edit.
   void deactivateEditingAsset(const Document* context);
 
   // These four tell of the context's innermost edit. Without one they answer null, false and empty values.
@@ -50,8 +50,8 @@ public:
   // The list that was given at the asset's activation. Throws std::out_of_range for an asset that is not edited.
   const std::vector<Asset*>& orderedContextAssets(const Asset*) const;
 
-  // What the application's option requires of the innermost edit, else that edit's own flag. Without an edit it is the
-  // option's default.
+  // Whether the innermost edit is associative: what the application's option requires, else the edit's own flag.
+  // Without an edit it is the option's default.
   bool associativeEIPEdit(const Document* context) const;
   // Sets the flag of the innermost edit, and announces it when it changes.
   void associativeEIPEdit(const Document* context, bool associative);
@@ -87,7 +87,7 @@ private:
     const Asset* asset;
     std::wstring environmentKey;
     ObjectPath componentPath;                                          // as it was given
-    std::vector<std::optional<PassiveRef<Entity>>> componentEntities;  // none where the path has another object
+    std::vector<std::optional<PassiveRef<Entity>>> componentEntities;  // empty where the path's object is no entity
     bool associative;
   };
 

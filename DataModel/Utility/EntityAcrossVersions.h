@@ -33,8 +33,8 @@ private:
 bool matchEntityInAsset(const PassiveRef<Entity>& ref, const Asset* asset, StrongRef<Entity>& match, bool& sameAsset);
 // The segment of a loaded target; for a pending reference, the segment of the asset that it names, or null.
 Segment* findNewSegment(const PassiveRef<Entity>& ref, const Asset* asset);
-// Makes the reference pending: it then describes its target as the source segment would store it. One into the source's
-// own document can't be loaded any more; only matchEntityInAsset finds its target.
+// Makes the reference pending: it then describes its target as the source segment would store it. A reference into the
+// source's own document can't be loaded any more; only matchEntityInAsset finds its target.
 void passivatePassiveRef(PassiveRef<Entity>& ref, Segment* source);
 bool isEntityLoaded(PassiveRef<Entity> ref);                                    // false also for the id 0
 std::optional<boost::uuids::uuid> getAssetGuid(const PassiveRef<Entity>& ref);  // without loading the target

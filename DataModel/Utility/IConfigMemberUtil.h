@@ -16,7 +16,7 @@ class JSONNode;
 class LinkInfo;
 
 struct ConfigOODResult {
-  bool isUpToDate = true;  // a link to a member that is not reports itself as out of date
+  bool isUpToDate = true;  // when false, a link to the member reports itself as out of date
   std::uint32_t latestVersion = 0;
   bool needsGeneration = false;
 };

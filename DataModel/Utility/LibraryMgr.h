@@ -24,7 +24,7 @@ public:
   // Null, and nothing changed, when the name is taken.
   Library* createLibrary(const std::wstring& name, const std::wstring& type, const path& folder,
                          const path& thumbnailPath, const std::wstring& displayName, const std::wstring& description);
-  // Takes over the library. One that had its name so far is dropped from the manager, but not deleted.
+  // Takes over the library. Another library that had its name is dropped from the manager, but not deleted.
   void addLibrary(Library*);
   bool removeLibrary(const std::wstring& name);               // deletes it, but none of its files
   bool renameLibrary(Library*, const std::wstring& newName);  // false when the name is taken

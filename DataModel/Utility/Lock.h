@@ -26,7 +26,7 @@ private:
   std::wstring m_source;
 };
 
-// Locks its target while it lives, each copy once more. The last release closes a document.
+// Locks its target while it lives; each copy adds a lock of its own. A document closes when its last lock is released.
 template <class T>
 class Lock : public LockBase {
 public:

@@ -20,13 +20,13 @@ public:
   // A value that isn't one single reason is stored as eUnknown. A record without a reason reads as eNoReason.
   LinkMgmtType::EMissingLinkReason getReason() const;
   void setReason(LinkMgmtType::EMissingLinkReason);
-  std::wstring extraData(LinkMgmtType::EMissingLinkReason) const;  // The member that the texts of the reason show.
+  std::wstring extraData(LinkMgmtType::EMissingLinkReason) const;  // The detail that the texts of the reason show.
 
   std::wstring getProjectId() const { return getAttribute("projectId"); }
   void setProjectId(const std::wstring& id) { setAttribute("projectId", id); }
   std::wstring getProjectName() const { return getAttribute("projectName"); }
   void setProjectName(const std::wstring& name) { setAttribute("projectName", name); }
-  std::wstring getCommunityType() const { return getAttribute("projectType"); }  // "OPEN" and "CONTROLLED" count.
+  std::wstring getCommunityType() const { return getAttribute("projectType"); }  // Known: "OPEN", "CONTROLLED".
   void setCommunityType(const std::wstring& type) { setAttribute("projectType", type); }
   std::wstring getUserName() const { return getAttribute("userName"); }
   void setUserName(const std::wstring& name) { setAttribute("userName", name); }

@@ -14,7 +14,7 @@ class LinkInfo;
 }
 
 namespace Qv::MissingXRefUtil {
-// The attributes of links, which are stored with them. The first holds a MissingLinkData, the others "true".
+// The names of attributes that are stored with links. The first attribute holds a MissingLinkData, the others "true".
 std::string unresolvedLinkReasonAndDetailsAttribute();
 std::string strBUComputeNeeded();
 std::string strBUComputed();
@@ -37,7 +37,8 @@ std::wstring missingReasonAndActionUIString(const std::shared_ptr<LinkInfo>&);
 // Sends the analytics event of an operation that was refused because references are missing.
 void sendAnalyticsForBlockedOperationsDueToMissingXRefs(const std::wstring& operation);
 
-// Two flags of an open document. Passing false clears nothing. Changes are undone with a document that transacts.
+// Two flags of an open document. Passing false clears nothing: that is what the reset functions are for. In a document
+// that records transactions, an undo takes changes of the flags back.
 bool xrefMissing(const Document*);
 void xrefMissing(Document*, bool missing);
 void resetXRefMissing(Document*);

@@ -25,8 +25,8 @@ std::uint64_t str2id(std::vector<unsigned char>::const_iterator& position,
                      std::vector<unsigned char>::const_iterator end);
 unsigned char idEnd();
 
-// The ids of the application's translation framework. It registers the two functors at start-up; without them the
-// other two functions throw std::bad_function_call.
+// The ids of the application's translation framework. The application registers the two functors at start-up; without
+// them the last two functions throw std::bad_function_call.
 void registerJXTExternIdFromObjectPathFunctor(std::function<std::string(const ObjectPath&)> functor);
 void registerObjectPathFromJXTExternIdFunctor(
     std::function<bool(const Document*, const std::string&, ObjectPath&)> functor);

@@ -7,8 +7,8 @@
 #include <string_view>
 
 namespace Qv {
-// Runs step() and tells report(text) what it throws. Exceptions whose code begins with the last text pass unreported;
-// by default these are files that are too new, which is no failure of the step.
+// Runs step() and tells report(text) what it throws. Exceptions whose code begins with `unreported` pass without a
+// report; by default these are files that are too new, which is no failure of the step.
 template <class Step, class Report>
 void reportingStep(const wchar_t* unknown, Report report, Step step,
                    std::string_view unreported = Utility::forwardCompatibilityPrefix) {

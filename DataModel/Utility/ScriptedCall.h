@@ -1,13 +1,14 @@
 #pragma once
-// The time in which a script's function hears of an entity. It can run any command, in the middle of a change.
+// Marks the time in which a script's function is told of an entity. That function can run any command, in the middle of
+// a change.
 
 namespace Qv {
 class Document;
 class Entity;
 class Segment;
 
-// On the stack of the thread that calls the function. What would take the entity from under the change is refused
-// meanwhile.
+// Lives on the stack of the thread that calls the function. Meanwhile whatever would take the entity away in the middle
+// of its change is refused.
 class ScriptedCall {
 public:
   explicit ScriptedCall(const Entity& entity);

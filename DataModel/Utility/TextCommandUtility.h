@@ -16,7 +16,7 @@ Segment* getActiveSegment(std::wstring& error);
 Document* getDefaultDocument(std::wstring& error);  // the current one, else the last that is open
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
 StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
-// The one that was opened or created last; the copy of a referenced file only when nothing else is open.
+// The document that was opened or created last; the copy of a referenced file only when nothing else is open.
 Document* getLatestDocument();
 std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not open
 
@@ -27,21 +27,23 @@ JSONNode propertiesOf(const TextCommandParameters& parameters);             // t
 // The design segment of the latest document's active asset, after `prepareChange`. Null when there is none.
 Segment* getLastDesignSegment();
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
-// The file at the path; where there is none, the open document whose path or name fits best.
+// The document of the file at the path, opened if need be. Where there is no file, the open document whose path or name
+// fits best.
 Document* findOrOpenDocument(const std::wstring& path);
 // An asset that isn't initialised may lack its entities, and their changes are neither recorded nor told. Null is
 // ignored.
 void initializeAsset(Asset* asset);
-// These refuse what can't be done to the document now: a change that is to be saved, a close, and to take entities away
-// that somebody may be at work on, as an undo or an erase does.
+// These throw when the document doesn't allow it now: a change that is to be saved, a close, and an undo or erase,
+// which takes entities away that somebody may be at work on.
 void requireChangeable(const Document* document);
 void requireClosable(const Document* document);
 void requireUnused(const Document* document);
 void requireAllUnused();  // the same for every open document
-// Before an asset changes: it must be changeable, neither deleted nor undone, and is initialised. Null is ignored.
+// Call it before an asset changes. It throws when the asset is deleted or undone or can't be changed now, and else
+// initialises it. Null is ignored.
 void prepareChange(Asset* asset);
 
-// A change of entities marks nothing, and a save leaves a clean asset out. Null is ignored.
+// Marks the asset dirty: a change of its entities doesn't, and a save leaves clean assets out. Null is ignored.
 void markChanged(Asset* asset);
 TextCommandResult resultOf(const Status& status);  // its exit code and its text
 }

@@ -18,7 +18,7 @@ public:
   virtual ~TranslatorFileRecognizer();
 
   void fileFilterSeparator(const std::wstring& separator) { m_separator = separator; }  // before recognize
-  void fileFilterGroups(bool groups) { m_bFileFilterGroups = groups; }                  // only kept
+  void fileFilterGroups(bool groups) { m_bFileFilterGroups = groups; }                  // has no effect
 
   // Selects the translators among those of the add-in manager. Only the first call does anything.
   void recognize(const std::unordered_set<std::string>& excludedTranslatorIds);

@@ -17,7 +17,7 @@ class DereferenceGuard {
 public:
   DereferenceGuard(const DereferenceGuard&) = delete;
   DereferenceGuard& operator=(const DereferenceGuard&) = delete;
-  // For the references. Migrations are looked at only for a reference that has just been resolved.
+  // The references call this. Migrations are looked at only for a reference that has just been resolved.
   static void validateDereferenceImpl(const Entity* target, bool checkMigration);
 
 protected:

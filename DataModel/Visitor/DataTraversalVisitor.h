@@ -8,8 +8,8 @@
 #include <vector>
 
 namespace Qv {
-// Each entity is written once: where it is met first, or after all others when that is very deep inside them. The
-// answers walk once, when the first of them is asked for. After an error in visitorStatus() they are incomplete.
+// Each entity is written once: where it is met first, or after all others when that is very deep inside them. The first
+// call of dataTraversed or checksum makes the walk. After an error in visitorStatus() the results are incomplete.
 class DataTraversalVisitor : public Visitor {
 public:
   DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);

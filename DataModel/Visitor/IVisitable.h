@@ -10,8 +10,8 @@ class VisitorContext;
 class VisitorResult {
 public:
   enum EResult : std::uint32_t {
-    eSkipChildren = 1,  // on the way down: neither the children nor the way back up
-    eRevisit = 2        // once more, with the same path, after the top visitables
+    eSkipChildren = 1,  // on the way down: leaves out the children and the visit on the way back up
+    eRevisit = 2        // visits the node once more, with the same path, after the top visitables
   };
   VisitorResult() = default;
   VisitorResult(EResult bits) : m_bits(bits) {}

@@ -21,12 +21,12 @@ public:
   void returnNulls(bool returns) { m_bReturnNulls = returns; }  // also null references, zeros, empty texts
   void customOnly(bool only) { m_bCustomOnly = only; }          // the named values alone
   void noCustom(bool none) { m_bNoCustom = none; }
-  const std::string& getMembers();  // once
+  const std::string& getMembers();  // call it once
   const JSONGetStream& jsonStream() const { return m_stream; }
 
   // The member's script id. Where classes derived from the member's own use it too, their number is appended.
   static std::string keyOf(const Member* member, const Entity* entity);
-  static bool isKeyOfClass(const std::string& key, const Entity* entity);  // the object has it without any named value
+  static bool isKeyOfClass(const std::string& key, const Entity* entity);  // whether the class itself uses the key
 
 private:
   VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;

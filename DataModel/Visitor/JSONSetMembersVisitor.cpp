@@ -52,7 +52,7 @@ std::string JSONSetMembersVisitor::keyOf(const Member* member) const {
 
 // ---- the walk ----
 
-// The members of a value struct have an object of their own.
+// In the text, the members of a value struct lie in an object of their own.
 VisitorResult JSONSetMembersVisitor::onVisit(MemberSet* set, bool returnPass) {
   if (set->entityMetaType() || set->size() == 0) return {};
   if (returnPass)
@@ -163,7 +163,7 @@ void JSONSetMembersVisitor::setCollection(Member* member, void* data) {
   setValue(member, member->meta(), data);
 }
 
-// The array keeps its length, or the text gives the new one as the count, too.
+// True when the array keeps its length, or when the text also gives the new length as the count.
 bool JSONSetMembersVisitor::canSetCount(const Member* array, const void* data) const {
   const JSONRef json = m_stream.currentJSONRef();
   if (!json.isArray()) return false;

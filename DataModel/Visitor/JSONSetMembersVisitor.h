@@ -10,9 +10,9 @@ namespace Qv {
 // What the text doesn't name stays as it is, and so does what it names with another type or with an equal value. A list
 // is replaced whole, or stays whole when the text has an element of another type. Sets and maps are equal only to a
 // text in the order in which JSONGetMembersVisitor writes them. A reference is cleared by `null` or `{}`; `{}` keeps
-// one whose target is not in memory, since that is how it reads. A member stays as it is, whole, when any other of its
-// references names nothing that the entity may refer to. The asset is not marked dirty. What an observer throws ends
-// the walk and stands in visitorStatus().
+// one whose target is not in memory, since JSONGetMembersVisitor writes such a reference so. When the text for any
+// other reference names nothing that the entity may refer to, the whole member stays as it is. The asset is not marked
+// dirty. What an observer throws ends the walk and stands in visitorStatus().
 class JSONSetMembersVisitor : public Visitor {
 public:
   JSONSetMembersVisitor(Entity* entity, const std::string& text);  // the caller holds the entity
@@ -42,7 +42,7 @@ private:
   void changeIfDifferent(Walk&& walk);
   std::string keyOf(const Member* member) const;
 
-  // Also hold the entities that the text names.
+  // Whether the text can be set as such a value. Both also hold the entities that the text names.
   bool fits(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions, TargetTest test,
             bool inList = false);
   bool fitsStruct(const JSONRef& json, ValueMetaType* type, bool inList);

@@ -24,7 +24,7 @@ public:
   void isAutoSaving(bool is) { context().isAutoSaving(is); }  // then a cancel of the backup ends the walk
   void isMultiThreaded(bool is) { m_bMultiThreaded = is; }    // many entities are then looked into side by side
   void calculateResults(bool withLeaked);                     // walks anew at each call
-  // Each entity once, in the order of references, so that one is found as fast as in a set.
+  // Each entity once, sorted as references compare, so that one is found as fast as in a set.
   struct Entities : std::vector<StrongRef<Entity>> {
     using vector::vector, vector::operator=;
     bool contains(const StrongRef<Entity>& entity) const { return std::binary_search(begin(), end(), entity); }
@@ -41,7 +41,8 @@ public:
 
   bool needVisitedCheck() const override { return false; }  // m_seen knows
 
-  // A scout looks into some entities of a round on another thread. It only notes what it sees: the sets are the walk's.
+  // A scout looks into some entities of a round on another thread. It only notes what it sees: the walk alone changes
+  // the sets.
   ReachableEntitiesVisitor(ReachableEntitiesVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
   void join(const ReachableEntitiesVisitor& scout);
 

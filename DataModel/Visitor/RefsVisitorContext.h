@@ -12,7 +12,8 @@ class Document;
 class IVisitable;
 
 // Asks for the strong references into a segment from all other segments in memory. The walk starts at the roots of a
-// segment, or at all its entities when it has no root. A context holds none of them: make it right before the walk.
+// segment, or at all its entities when it has no root. A context keeps none of these alive: make it right before the
+// walk.
 class RefsVisitorContext {
 public:
   explicit RefsVisitorContext(Segment* segment);  // null: the walk starts nowhere

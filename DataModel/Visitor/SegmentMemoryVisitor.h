@@ -7,8 +7,8 @@
 #include <vector>
 
 namespace Qv {
-// Each entity counts once. The answers walk once, when the first of them is asked for. After an error in
-// visitorStatus() they are incomplete.
+// Each entity counts once. The first call of sizeInMemory or dataTraversed makes the walk. After an error in
+// visitorStatus() the results are incomplete.
 class SegmentMemoryVisitor : public Visitor {
 public:
   SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);

@@ -15,8 +15,8 @@ public:
   using CollectionCallback = std::function<bool(void* data, MemberMetaType*, const VisitorContext&)>;
   using ValueCallback = std::function<bool(void* value, ValueMetaType*, const VisitorContext&)>;
 
-  // A collection gets the value callback for each of its elements that is of this type or of one derived from it, then
-  // the collection callback.
+  // The value callback is called for each value in the member that is of this type or of one derived from it. If the
+  // member is a collection, the collection callback follows.
   SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId, ValueMetaType* valueType,
                           CollectionCallback collectionCallback, ValueCallback valueCallback);
 

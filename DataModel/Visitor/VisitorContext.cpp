@@ -12,7 +12,7 @@
 namespace Qv {
 VisitorContext::VisitorContext() = default;
 
-// What changes during a walk isn't touched: the other visitor is walking.
+// Reads only the settings of the other context, since its visitor is walking.
 VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
     : m_settings(other.m_settings), m_bWasCreatedBySplit(true) {}
 

@@ -93,7 +93,8 @@ public:
   void endVisitSetOrMapMetaType() const;
   bool visitingSetOrMapMetaType() const { return m_visitingSetOrMapMetaType != 0; }
 
-  // Sets and maps are read into a container of changeable elements first. It is the walk's until it is taken back.
+  // Sets and maps are read into a container of changeable elements first. The context owns that container until
+  // popStaging deletes it.
   using DeleteStaging = void (*)(void*);
   void pushStaging(const TemplatizedFunctions*, const void* collection, void* staging, DeleteStaging) const;
   void* staging(const TemplatizedFunctions*, const void* collection) const;  // null: the collection isn't being read

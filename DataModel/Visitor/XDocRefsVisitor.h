@@ -30,8 +30,8 @@ public:
   // The report has a line for each reference that was recorded. A passive reference into a segment that is gone is
   // recorded whatever the context asks for.
   const Entities& entitiesReferencingGivenContext(std::wstring& report) const;
-  // The entered entities with a strong member that leads into a document to which theirs has neither an associative
-  // nor a required link, whether the context asks for that reference or not.
+  // Of the entities that the walk has entered, those with a strong member that leads into a document to which their own
+  // document has neither an associative nor a required link, whether the context asks for that reference or not.
   const Entities& entitiesReferencingGivenContextWithNoLinks(std::wstring& report) const;
   const EntitiesPerTarget& entitiesReferencingPerTarget() const&;  // empty without `perTarget`
   EntitiesPerTarget entitiesReferencingPerTarget() &&;

@@ -23,7 +23,7 @@ public:
         m_className(className) {}
   static ConcreteEntityMetaType* get() { return T::s_metaType(); }
 
-  // The last step of each constructor of the class. The first object stands for all others.
+  // The last step of each constructor of the class. The members are registered once, with the first object.
   void initializeMemberSetIfNeeded(T* entity) {
     MemberSet* const set = memberSet();
     set->fillOnce([&] {
@@ -88,7 +88,7 @@ StrongRefCreator<T> created(T* newEntity) {
 }
 }
 
-// In the class. It also needs the constructor (Qv::Segment*, Qv::uint64 id); all its constructors end with
+// Stands in the class, which also needs the constructor (Qv::Segment*, Qv::uint64 id). All its constructors end with
 // initializeMemberSetIfNeeded().
 #define QV_ENTITY_CLASS(Class)                                                         \
 public:                                                                                \
@@ -108,7 +108,7 @@ private:                                                                        
   void initializeMemberSetIfNeeded();                                                  \
   void initializeMemberSet(std::uint32_t version, Qv::MemberSet* set);
 
-// In the source file, inside the class's namespace. The module's Registration.cpp calls s_metaType().
+// Stands in the source file, inside the class's namespace. The module's Registration.cpp calls s_metaType().
 #define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                           \
   Qv::ConcreteEntityMetaType<Class>* Class::s_metaType() {                                              \
     static Qv::ConcreteEntityMetaType<Class> metaType(addInId, guid, #Class "MetaType", currentVersion, \

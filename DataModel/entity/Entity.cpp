@@ -45,7 +45,8 @@ uint64 takeNewId(SegmentImpl& segment) {
   return segment._getAndIncrementNextAvailableId();
 }
 
-// The scope of a hook of the entity's class. As in an event about the entity, nothing that it lies in can be closed.
+// The scope of a hook of the entity's class. As during an event about the entity, its asset and document can't be
+// closed.
 class HookScope {
 public:
   explicit HookScope(const Entity* entity, DataChange::ETransact transact)
@@ -77,7 +78,8 @@ Entity::Entity(Segment* segment, uint64 id, bool isNew)
   segment->impl()->_addAndResetHighestId(this);
 }
 
-// When there is no memory for the record, the destructor runs, and the segment doesn't keep the address.
+// The other constructor is complete when the record is made. So if there is no memory for that, the destructor runs,
+// and the segment doesn't keep the address.
 Entity::Entity(Segment* segment) : Entity(segment, takeNewId(*segment->impl()), /*isNew*/ true) {
   makeBulletin(Bulletin::eCreate);
 }
@@ -151,8 +153,8 @@ MemberSet* Entity::outerMemberSet() const {
   return metaType()->memberSet(m_bMigrating ? version() : NOT_MIGRATING_VERSION);
 }
 
-// What the entity owns ends with it, and a receiver of that may call an undo, which makes the entity again: from now on
-// its id is free.
+// From now on the entity's id is free. What the entity owns ends with it, and a receiver that is told of that may call
+// an undo, which makes the entity again.
 void Entity::setDestroying() {
   if (AutoSaveGate::isAnythingLent()) beforeChange();  // a receiver may have let a backup begin
   QV_CHECK(!m_bDestroying);
@@ -360,7 +362,7 @@ void Entity::destroy() {
     if (!waitingForEnd) waitingForEnd = new std::vector<Entity*>;
     return waitingForEnd->push_back(this);
   }
-  // What it owns ends for the same reason.
+  // What the entity owns ends through a change of the same document.
   const TransactionMgr* const history = EntityChange::s_history;
   if (!history) EntityChange::s_history = transactionMgr();
   end(this);

@@ -29,8 +29,8 @@ class NameValueMap;
 class TransactionMgr;
 
 // An entity is made by its meta type or by its class's factory, and lives until its last StrongRef is gone. A
-// PassiveRef names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare. Its
-// members change only inside an EntityChange, on the thread that owns the document's transactions.
+// PassiveRef names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare. An
+// entity's members change only inside an EntityChange, on the thread that owns the document's transactions.
 //
 // Two rules decide what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And
 // an entity is saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
@@ -85,7 +85,7 @@ protected:
 public:
   // Identity
   uint64 id() const { return m_id; }
-  Segment* segment() const { return m_pSegment; }  // null once the segment has closed over a leaked entity
+  Segment* segment() const { return m_pSegment; }  // null for a leaked entity whose segment has closed
   Asset* asset() const;                            // null in a standalone segment
   DataModelTransactor* owningTransactor() const;   // null without a document
   EntityMetaType* metaType() const { return onMetaType(); }
@@ -118,8 +118,8 @@ public:
   void postCreation(DataChange::ETransact transact);  // the factory's last step, with eTransacted
   void postTransactCreation(DataChange::ETransact transact);
   void preDeletion(DataChange::ETransact transact);
-  void transactChange(const DataChange::EChangeType& type);  // records the state before a change, once a transaction
-  // The same for a change that can still be refused: throws when nothing could take it back.
+  void transactChange(const DataChange::EChangeType& type);  // records the state before the transaction's first change
+  // The same for a change that can still be refused: throws when the state can't be recorded for an undo.
   void transactNewChange(const DataChange::EChangeType& type);
   EntityBulletin* bulletin() const { return m_pBulletin; }
   void bulletin(EntityBulletin* bulletin) { m_pBulletin = bulletin; }
@@ -155,8 +155,8 @@ public:
   // The class that clones of the entity get: a concrete base class, or null for its own. Any other raises an alert.
   const EntityMetaType* cloneAsMetaType() const;
   void cloneAsMetaType(const EntityMetaType* metaType);
-  // Whether it has another class than it was stored or copied with: a base class when that is unknown here, or the one
-  // that the asset pasted into puts in its place.
+  // Whether the entity has another class than it was stored or copied with. That is a base class when its own is
+  // unknown here, or the class that the asset into which it was pasted puts in place of its own.
   bool addinMissing() const { return m_bAddinMissing; }
   void addinMissing(bool missing);
   bool isMigrating() const { return m_bMigrating; }
@@ -237,7 +237,7 @@ private:
   // Everything that most entities don't have is a pointer, null until its first use.
   const uint64 m_id;
   Segment* m_pSegment;
-  EntityBulletin* m_pBulletin = nullptr;  // records it in the running transaction, which owns it
+  EntityBulletin* m_pBulletin = nullptr;  // records the entity in the running transaction, which owns the bulletin
   EntityObservers* m_pSubscribedObservers = nullptr;
   EntitySubjects* m_pSubjects = nullptr;
   std::atomic<std::uint32_t> m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion

@@ -62,7 +62,7 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
     if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;
     throw;
   }
-  // It may also have delivered delayed events, and a backup may have begun there.
+  // A listener may also have delivered delayed events, and a backup may have begun there.
   if (AutoSaveGate::isAnythingLent() && m_bActive) entity->beforeChange();
   s_history = manager;
 }

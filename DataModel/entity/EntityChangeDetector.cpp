@@ -133,7 +133,8 @@ void EntityChangeDetector::setEntity(Position position, ERole role, const Ref& e
   stopObservingIfUnused(former);
 }
 
-// The id is all that a reference keeps when its entity is loaded. Other segments have the same ids.
+// References are looked up by id, the one thing in them that stays the same when their entity is loaded. They are
+// compared too, since other segments have the same ids.
 std::vector<EntityChangeDetector::Position> EntityChangeDetector::find(ERole role, const Ref& entity,
                                                                        bool firstOnly) const {
   std::vector<Position> positions;

@@ -24,10 +24,10 @@ struct EntityChangeDetectorMigrationHelper : MigrationHelper {
   StoredTrackerEntities<int> trackerEntities;  // version 0 stored an index for the kinds
 };
 
-// It is an entity itself: its entries are saved, undone and redone. It observes their entities. A watched change of a
-// source asks the comparator, and a deleted entity leaves its entry. A reference counts as set while it names an
-// entity, loaded or not. A source that is not set, and an entity that must be tracked but isn't, throw
-// std::invalid_argument.
+// The detector is an entity itself, so its entries are saved, undone and redone. It observes the entities in them: it
+// asks the comparator after a watched change of a source, and takes a deleted entity out of its entry. A reference
+// counts as set while it names an entity, loaded or not. Functions throw std::invalid_argument for a source that is not
+// set, and for an entity that must be tracked but isn't.
 class EntityChangeDetector : public Entity, public IEntityObserver {
 public:
   using Ref = PassiveRef<Entity>;
@@ -41,7 +41,8 @@ public:
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static StrongRefCreator<EntityChangeDetector> make(Segment* segment, const boost::uuids::uuid& derivedAssetGuid);
   const boost::uuids::uuid& derivedAssetGuid() const { return m_derivedAssetGuid; }
-  // Undo and paste keep it, a file doesn't. The default takes any watched change as outdating a distinct entity.
+  // Undo and paste keep the comparator, a file doesn't. By default any watched change of a source outdates its derived
+  // entity, unless that is the source itself.
   void entityComparator(Comparator comparator);
 
   // A source has one entry at most: another is refused with an alert. An entity may be derived from several.
@@ -49,7 +50,7 @@ public:
   void addEntity(const Ref& source, const EChangeType& watched, bool upToDate);
   void addEntities(const std::vector<std::pair<Ref, Ref>>& sourcesAndDerived, const EChangeType& watched,
                    bool upToDate);
-  void entityUpdated(const Ref& source, const Ref& derived);  // it is up to date now, and may be a new entity
+  void entityUpdated(const Ref& source, const Ref& derived);  // `derived` is up to date now, and may be a new entity
   void replaceSourceEntity(const Ref& oldSource, const Ref& newSource, bool upToDate);  // the new one may be null
   void markUptoDate();
   void markUptoDateForSourceEntity(const Ref& source);
@@ -57,7 +58,7 @@ public:
   void reset();                                      // forgets all entries
   void subscribeToLoadedBaseEntities(Asset* asset);  // for tracked entities that were loaded after the detector
 
-  // For a derived entity, its first entry answers.
+  // A derived entity may be in several entries: the first one answers.
   Tracking isTrackingSourceEntity(const Ref& source) const;
   Tracking isTrackingDerivedEntity(const Ref& derived) const;
   bool isDerivedEntityUptoDate(const Ref& source) const;

@@ -60,7 +60,8 @@ public:
   EntityEventSite& operator=(const EntityEventSite&) = default;
 };
 
-// Lets only entities of one class pass, and of those derived from it. Any filter of the same class ends a subscription.
+// Lets only entities of one class pass, and of those derived from it. To unsubscribe, any filter for the same class
+// will do.
 class MetaTypeFilter : public EventFilter {
 public:
   QV_INTERFACE_STATICS

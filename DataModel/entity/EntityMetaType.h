@@ -33,7 +33,7 @@ protected:
   virtual Status onLoadFromUndoStream(Visitor* visitor, Entity* entity);
   virtual StrongRefCreator<Entity> onCreate(Segment* segment, uint64 id) = 0;
   virtual std::uint64_t onSizeInBytes() const;
-  // The base class's meta type first, then the callback.
+  // Each of these calls the base class's meta type first, then the callback.
   virtual void onPreSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
   virtual void onPostSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
   virtual void onPreLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);

@@ -48,7 +48,8 @@ EntityMetaType* storedType(const SegmentImpl& segment, unsigned int index) {
 
 bool canBeMade(const EntityMetaType* type) { return type && !type->isAbstract(); }
 
-// The asset will stay as it is stored. False when the application has given up the class: its entities just go.
+// Notes the unknown class, so that no save changes the asset. False when the application has retired the class: its
+// entities just go.
 bool keepsUnknown(SegmentImpl& segment, unsigned int index) {
   const UniqueString* const identifier = segment.persistedMetaType(index).identifier;
   if (RetiredClasses::contains(identifier)) return false;
@@ -95,7 +96,7 @@ void EntityMetaType::load(Entity* entity, const IReadStreamBase* stream, const V
   if (context.isUndoRedoOrAbort()) return EntityTxnStream::loadHeader(entity, stream, context);
   if (const XmlBulkStream* const xmlStream = xml(stream)) return loadXml(entity, xmlStream, context);
   if (!context.isCloning()) {
-    std::string text;  // what make has read already
+    std::string text;  // make() has read these already
     uint64 entityId = 0;
     Qv::read(binary(stream), text);
     stream->read(entityId);

@@ -27,7 +27,8 @@ struct SubscriptionLock : ScopedLock {
 };
 
 // An entity that observes is stored with its subjects and its place in their lists, so a backup reads both sides. Other
-// observers are not stored, and stop no backup as long as they move nobody: the moving mouse selects all the time.
+// observers are not stored, and stop no backup as long as they change nobody's place. Otherwise a moving mouse, which
+// selects all the time, would stop each.
 void passGateOfSubject(const Entity* subject) {
   if (AutoSaveGate::isAnythingLent() && subject->asset()) AutoSaveGate::pass(subject->segment()->document());
 }

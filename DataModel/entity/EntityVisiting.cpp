@@ -38,7 +38,8 @@ void Entity::visitChildren(Visitor* visitor, const VisitorContext& context) {
   }
 }
 
-// The offsets of another class's set would lead anywhere, so a stored base must be a part that the entity answers for.
+// In this object, the offsets of a foreign class's members would lead anywhere. So a stored base must be a class for
+// which queryMTInterface() has an answer.
 void Entity::visitStoredMemberSets(Visitor* visitor) {
   const EntityMetaType* type = metaType();
   for (int level = 0; type; ++level) {

@@ -24,7 +24,7 @@ private:
   std::map<DataChange::EChangeType, std::uint32_t> m_preEvents, m_postEvents;
 };
 
-// Free for all threads.
+// For any thread.
 class GlobalEntityObserver : public INonTxdEntityObserver {
 public:
   static GlobalEntityObserver* get();  // the first call starts the file anew
@@ -36,7 +36,7 @@ public:
   void clearData();
   std::wstring toString() const;
   std::wstring outputPath() const;
-  void outputPath(const std::wstring& path);  // only the text changes; the file stays the one it is
+  void outputPath(const std::wstring& path);  // changes only what outputPath() answers, not the file
 
 protected:
   void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,

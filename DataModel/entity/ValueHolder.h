@@ -41,7 +41,7 @@ public:
 private:
   void loadXml(const XmlBulkStream* stream, const VisitorContext& context);
   void saveXml(XmlBulkStream* stream, const VisitorContext& context);
-  void createValue();  // of the types read
+  void createValue();  // of the types that were read
   void destroyValue();
 
   std::string m_name;

@@ -8,7 +8,7 @@ namespace Qv {
 class FolderLock {
 public:
   // Tries for the given time at most, because the holder may be a stopped process. A symbolic link to a folder counts
-  // as that one, or as a missing one where anybody may have put the link there.
+  // as that folder. With eRefuse it counts as a missing one: that is for places where anybody may have put the link.
   enum ELinks { eFollow, eRefuse };
   FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience, ELinks = eFollow);
   ~FolderLock() { release(); }
@@ -23,8 +23,9 @@ private:
   void release();
 
   int m_folder;
-  // On a network drive the lock of a folder counts for this machine only. So a byte of the file ".lock" beside it is
-  // locked there, which one depends on the folder's name. The file stays: to delete it safely takes a lock.
+  // On a network drive the lock of a folder counts for this machine only. There a byte of the file ".lock" beside the
+  // folder is locked instead, and the folder's name decides which. The file stays, since it can't be deleted safely
+  // without a lock.
   int m_file = -1;
   off_t m_byte = 0;
 };

@@ -66,15 +66,15 @@ void refreshState(int descriptor, const std::string& path) {
   ::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
 }
 
-// On a share of a Windows server. Opening fails when this machine still expects another file there. No open file has
-// the same flags, and so the same handle (see open() below).
+// For a share of a Windows server. The open fails when this machine still expects another file there. No other open has
+// these flags, and so none lends it a handle (see open() below).
 bool isNameKnown(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
   if (file >= 0) ::close(file);
-  return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only say who may read it now
+  return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only tell who may read it now
 }
 
-// For a large folder this takes a thousand times as long.
+// Makes this machine learn the names anew. For a large folder this takes a thousand times as long as isNameKnown().
 void readNames(const std::string& folder) {
   DIR* const names = ::opendir(folder.c_str());
   while (names && ::readdir(names)) {}
@@ -94,8 +94,8 @@ int openKnown(std::string& name, int flags) {
   return ::open(name.c_str(), flags);
 }
 
-// Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one. The first
-// may be that of a file which somebody has just begun to write.
+// While others have the file open, it keeps the name under which it is deleted. So it gets a spare name first. There
+// are two, since somebody may just have begun to write a file with the first one.
 void removeAs(const std::string& spare, const std::string& path) {
   for (const std::string& name : {spare, spare + replacedEnding}) {
     if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, name.c_str(), RENAME_NOREPLACE) == 0) {
@@ -166,8 +166,8 @@ std::string refreshName(const std::string& path) {
   if (kind == EKind::eNfs) refreshState(AT_FDCWD, folder);
   if (kind != EKind::eWindowsShare || isNameKnown(path)) return path;
   readNames(folder);
-  // What others have just moved away is found here for another second, or for as long as this machine has it open: then
-  // there is another error, or no link.
+  // A file that others have just moved away is found here for another second, or for as long as this machine has it
+  // open. In the second case the error is another one, or the file has no link.
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
   struct stat former;
   while (!isNameKnown(path)) {
@@ -179,8 +179,8 @@ std::string refreshName(const std::string& path) {
   return path;
 }
 
-// A file that is opened like the last one of the name shares the handle of that one, though others may have replaced
-// the file since. Two that are opened differently can't both do so.
+// An open with the same flags as the last one of that name shares its handle, though others may have replaced the file
+// since. Of two opens with different flags, only one can do so.
 int open(const std::string& path, int flags) {
   std::string name = path;
   const int file = openKnown(name, flags);

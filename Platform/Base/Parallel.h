@@ -1,6 +1,6 @@
 #pragma once
-// Loops on all cores. A thread that waits in one starts no other work meanwhile, which may want locks that it holds.
-// The workers may do what that thread may.
+// Loops on all cores. While a thread waits for its loop it starts no other work, since that might want locks that the
+// thread holds. The workers may do what the thread may.
 #include "Platform/Base/OS.h"
 #include "Platform/Base/WorksFor.h"
 
@@ -75,7 +75,8 @@ private:
 }
 #endif
 
-// body(range) for ranges that together are all; workers have the name meanwhile, or keep theirs for null.
+// Calls body(range) for ranges that together make up `all`. Meanwhile the workers have the given name; with null they
+// keep their own.
 template <class Body>
 void parallelFor(const IndexRange& all, const char* workerName, const Body& body) {
   const auto run = [&, caller = WorksFor::current()](const IndexRange& range) {

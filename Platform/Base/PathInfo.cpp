@@ -20,7 +20,8 @@ namespace Qv {
 using path = boost::filesystem::path;
 
 namespace {
-// Boost hands over whole paths and throws on what does not convert: a sequence cut off at the end becomes U+FFFD too.
+// Boost hands over whole paths, and throws when something doesn't convert. So a sequence that is cut off at the end
+// becomes U+FFFD, too.
 class PathCodecvt : public boost::nowide::utf8_codecvt<wchar_t> {
   result do_in(std::mbstate_t& state, const char* from, const char* fromEnd, const char*& fromNext, wchar_t* to,
                wchar_t* toEnd, wchar_t*& toNext) const override {
@@ -33,7 +34,7 @@ class PathCodecvt : public boost::nowide::utf8_codecvt<wchar_t> {
 };
 
 // Wide paths convert by UTF-8 whatever the environment says. Boost asks for the environment's locale first, and throws
-// when there is none of that name. Before ordinary static initialisers, which use paths already.
+// when there is none of that name. This runs before ordinary static initialisers, since they use paths already.
 __attribute__((constructor(101))) void usePathCodecvt() {
   const std::locale locale(std::locale::classic(), new PathCodecvt);
   try {
@@ -67,7 +68,7 @@ struct Folders {
   path unbranded() const { return base() / "velkorn"; }
   path local() const { return unbranded() / "orvida" / userFolder; }
 
-  // Made once for each place; with the folders above it.
+  // Makes the folder and those above it, once for each place.
   path make(path folder) {
     if (!made.contains(folder) && makeFolder(folder)) made.insert(folder);
     return folder;
@@ -106,7 +107,8 @@ path privateTemporary(path& made) {
 
 bool hasBackslash(const path& p) { return p.native().find('\\') != std::string::npos; }
 
-// Stored paths may come from systems that write "\\". Here that belongs to a name; such a path begins with "/" or "./".
+// Stored paths may come from systems that write "\\". On this system it is part of a name, and a path with such a name
+// begins with "/" or "./".
 path withSlashes(const path& stored) {
   std::string text = stored.string();
   if (!text.starts_with('/') && !text.starts_with("./")) std::replace(text.begin(), text.end(), '\\', '/');
@@ -153,7 +155,7 @@ path PathInfo::temporaryDirectory(bool) {
   const std::lock_guard lock(folders().mutex);
   if (folders().root.empty()) return privateTemporary(folders().privateTemporary);
   const path folder = folders().root / "tmp";
-  Folders::makeFolder(folder);  // Each time: whoever deletes the last file there may take it along.
+  Folders::makeFolder(folder);  // Each time, since whoever deletes the last file there may delete the folder, too.
   return folder;
 }
 

@@ -1,13 +1,14 @@
 #pragma once
-// Whose thread's work the calling thread does: its own, or that of another one, which waits for it or stands still
-// while it begins. What belongs to that thread is then open to this one, to read it and whatever else that work needs.
+// Tells for which thread the calling thread works: for itself, or for another one that waits for the work, or at least
+// stands still while it begins. The calling thread may then read what belongs to the other one, and do with it whatever
+// else the work needs.
 #include <cstdint>
 
 namespace Qv {
 class WorksFor {
 public:
   static constexpr std::uint32_t uiThread = 0;
-  static std::uint32_t current();  // the other thread's OS::platformThreadId(), or uiThread
+  static std::uint32_t current();  // uiThread, or else that thread's OS::platformThreadId()
   static bool itself();
 
   explicit WorksFor(std::uint32_t thread);  // until the end of the scope

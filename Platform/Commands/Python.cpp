@@ -53,7 +53,7 @@ bool endedWell(Status& status) {
   return false;
 }
 
-// What the interpreter's own command line gives a script.
+// Gives the script what the interpreter's own command line would give it.
 bool prepare(const std::string& path, const std::vector<std::wstring>& arguments, PyObject* globals) {
   const Ref argv = PyList_New(0);
   const Ref script = PyUnicode_DecodeFSDefault(path.c_str());

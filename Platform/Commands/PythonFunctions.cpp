@@ -85,7 +85,7 @@ PyObject* makeResult(const TextCommandResult& result, char kind) {
                      : PyUnicode_FromStringAndSize(message.data(), static_cast<Py_ssize_t>(message.size()));
 }
 
-// Not inside another command, nor inside the application's own work: either may have called the script back.
+// Does nothing inside another command or the application's own work: either may have called the script back.
 void letApplicationWork() {
   static bool isWorking = false;
   const std::function<void()>& work = PythonManager::get()->afterCommand();
@@ -98,7 +98,8 @@ void letApplicationWork() {
   isWorking = false;
 }
 
-// A worker that tells a scripted observer something waits for the lock, and this thread may wait for the worker.
+// Mostly the command runs without the interpreter's lock. A worker needs that to call a scripted observer, and this
+// thread may wait for the worker.
 PyObject* run(TextCommand& command, const TextCommandParameters& parameters, char resultKind, bool keepLock) {
   if (!isRunning()) return fail(PyExc_RuntimeError, "The application has ended"), nullptr;
   TextCommandResult result;
@@ -233,7 +234,8 @@ bool appendTextOrInteger(PyObject* object, std::string& json) {
   return true;
 }
 
-// Nearly every command gets an entity reference, which the module would take longer to write than the command runs.
+// Nearly every command gets an entity reference, and the module "json" would take longer to write that than the command
+// runs.
 bool writeFlatDictionary(PyObject* object, std::string& json) {
   if (!PyDict_CheckExact(object)) return false;
   json = "{";

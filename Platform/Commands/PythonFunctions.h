@@ -29,6 +29,6 @@ bool addFunctions(PyObject* module, const PythonApiModule& commands);
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);
 bool toJson(PyObject* object, std::string& json);
-bool isRunning();             // false from the beginning of the interpreter's end
+bool isRunning();             // false as soon as the interpreter begins to end
 void releaseJsonFunctions();  // before the interpreter stops
 }

@@ -25,8 +25,8 @@ private:
 class Delivery {
 public:
   explicit Delivery(const Event* event) : Delivery(event, Hook()) { s_thread.isIrrevocable = false; }
-  // The same around a hook of the subject itself, which goes on to tell the receivers: they are as irrevocable as
-  // before.
+  // The same around a hook of the subject itself, which goes on to tell the receivers. What they throw becomes an alert
+  // if it would have been one before the hook.
   struct Hook {};
   Delivery(const Event* event, Hook)
       : m_pEvent(event), m_pOuter(std::exchange(s_thread.innermost, this)), m_bIrrevocable(s_thread.isIrrevocable) {}

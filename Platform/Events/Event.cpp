@@ -80,7 +80,7 @@ namespace {
 struct Subscription {
   EventSite* site;
   EventFilterRef filter;
-  bool isFurther;  // the site had another one before
+  bool isFurther;  // the site had another subscription before
 };
 
 // All subscribing and unsubscribing takes this mutex first, then that of the source.

@@ -19,7 +19,7 @@ public:
     std::lock_guard lock(m_mutex);
     return m_last;
   }
-  std::optional<T> take(std::uint64_t last) {  // empty: nothing left from up to there
+  std::optional<T> take(std::uint64_t last) {  // empty when no item up to that number is left
     std::lock_guard lock(m_mutex);
     if (m_items.empty() || m_items.front().first > last) return std::nullopt;
     std::optional<T> item(std::move(m_items.front().second));

@@ -61,7 +61,8 @@ public:
   bool isKindOf(EntityId id) const override;
   TqGePoint3d closestPointTo(const TqGePoint3d& point) const override;
   TqGePoint3d closestPointTo(const TqGePlane& plane) const override;
-  // The point of this line next to the other one. Parallel lines give pointOnLine() and its foot.
+  // The point of this line that is closest to the other one. Parallel lines give pointOnLine() and its foot on the
+  // other.
   TqGePoint3d closestPointTo(const TqGeLine3d& other, TqGePoint3d& pointOnOther) const;
   // The line projected along the plane's normal. It is degenerate when this line runs along that normal.
   TqGeLine3d project(const TqGePlane& plane) const;

@@ -10,7 +10,7 @@ namespace Qv {
 void* ScalableAllocated::operator new(std::size_t size) { return ::operator new(size); }
 void ScalableAllocated::operator delete(void* object) { ::operator delete(object); }
 #else
-// A pool of its own in huge pages: the system takes longer to hand out small ones than most objects need to be made.
+// A pool of its own in huge pages: handing out small pages takes the system longer than it takes to make most objects.
 namespace {
 constexpr std::size_t hugePage = 2 << 20;
 

@@ -78,7 +78,7 @@ IXmlWriteStream* TextFile::writeStream() { return m_stream.get(); }
 bool TextFile::flush() { return m_stream->isWritten(); }
 
 namespace {
-// A rename needs no right to write the old file: nothing else would stop it.
+// A rename needs no right to write the old file, so nothing but this check would stop it.
 void refuseReadOnly(const std::wstring& path) {
   if (OS::platformIsReadOnly(path)) throw std::system_error(EACCES, std::generic_category());
 }

@@ -32,8 +32,9 @@ constexpr std::size_t maxDepth = 200;  // parsing, writing and destroying a valu
 // The text with U+FFFD for each malformed piece.
 std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
 
-// The parser's own way to doubles makes something else of a zero with many digits or a large exponent, and it takes an
-// escape that names half a character as it stands: programs write such for file names, or for a text that was cut.
+// Reads numbers and texts in a way of its own. The parser would make another number of a zero with many digits or a
+// large exponent, and would keep an escape that names half a character. Programs write such escapes for file names, or
+// for a text that was cut.
 class Document : public rj::GenericDocument<rj::UTF8<>, JSONMemory> {
 public:
   // False ends the parsing.

@@ -15,8 +15,9 @@
 
 namespace Qv {
 namespace {
-// The name follows, since a file may have been made under several ones. Both texts are short: what doesn't fit into the
-// file's inode takes a block of the disk, and several times as long.
+// The attribute's name begins like this and ends in a hash of the file's place, since a file may be noted for several.
+// Name and value are short: what doesn't fit into the file's inode takes a block of the disk, and several times as
+// long.
 constexpr std::string_view noteBeginning = "user.qv.";
 
 std::string hashOf(const std::string& text) { return std::to_string(std::hash<std::string>()(text)); }
@@ -26,8 +27,8 @@ struct MadeNote {
   bool isFolder, hasOtherNames;
 };
 
-// What the note of the file has to say while nobody has written it. A folder changes with each file in it, so that only
-// its identity counts.
+// The note that the file has if nobody has written into it since. A folder changes with each file in it, so only its
+// identity counts.
 std::optional<MadeNote> noteOf(const MadeFiles::Path& file, MadeFiles::Path place) {
   struct stat own, folder;
   place.remove_trailing_separator();
@@ -85,7 +86,7 @@ bool forEachIn(const MadeFiles::Path& folder, const Visit& visit) {
   return !error;
 }
 
-// Each file is asked for once more: somebody may have written it since the whole folder was looked at.
+// Checks each file once more: somebody may have written into it since the whole folder was looked at.
 bool removeAsMade(const MadeFiles::Path& path) {
   const std::optional<MadeNote> note = noteOf(path, path);
   if (!note || !isNoted(path, *note)) return false;

@@ -23,7 +23,7 @@ void note(const Path& file, const Path&);    // For a file that is about to be r
 void noteAll(const Path& folder);            // with all it holds, at any depth
 void forget(const Path& file, const Path&);  // takes back the note for the second path
 
-bool isNoted(const Path&);                    // For a folder, whatever has happened to what it holds.
+bool isNoted(const Path&);                    // A folder stays noted whatever happens to what it holds.
 bool isNoted(const Path& file, const Path&);  // For a file that has been noted for the second path.
 // Whether a file has been noted and nobody has written there since; for a folder, whether that is so for all it holds.
 bool areAsMade(const Path&);

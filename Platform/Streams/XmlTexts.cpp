@@ -110,7 +110,7 @@ bool numberFromText(std::string_view text, T& value) {
     value = static_cast<char>(number);
     return isNumber;
   } else {
-    const bool isNegated = std::is_unsigned_v<T> && text.size() > 1 && text[0] == '-';  // counts down from the end
+    const bool isNegated = std::is_unsigned_v<T> && text.size() > 1 && text[0] == '-';  // "-1" is the largest value
     if (isNegated || (text.size() > 1 && text[0] == '+' && text[1] != '-')) text.remove_prefix(1);
     const auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if constexpr (std::is_unsigned_v<T>)

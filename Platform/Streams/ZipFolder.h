@@ -16,7 +16,7 @@ public:
   ZipFolder* createFolder(const std::wstring& name);  // the existing one, if there is one
   bool deleteFolder(const std::wstring& name);
   bool removeFolder(ZipFolder* folder, bool deleteIt);  // false: the caller owns it now
-  bool addFolder(ZipFolder* folder);                    // gives it back; false when the name is taken
+  bool addFolder(ZipFolder* folder);                    // takes a removed folder back; false when the name is taken
   virtual bool copyTo(ZipFolder* destination) const;    // under its own name, in place of what stood there
 
   unsigned int parts() const;

@@ -115,7 +115,7 @@ bool ZipPackage::fileChangedByOthers() const {
   std::string path;
   {
     std::lock_guard lock(*m_treeMutex);
-    if (m_path != m_filePath) return false;  // it was never ours
+    if (m_path != m_filePath) return false;  // that file was never this package's
     file = m_file;
     path = ToHString(m_path);
   }
@@ -167,7 +167,7 @@ void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::
   }
 }
 
-// Nearly all parts are in one file, which mostly is as it was.
+// Nearly all parts are in one file, which is mostly unchanged, so it is asked only once.
 std::vector<ZipPackage::SavedPart> ZipPackage::takeOutLost(std::vector<SavedPart>& parts,
                                                            const std::function<bool(const std::string&)>& mayLack) {
   std::vector<SavedPart> lost;

@@ -73,7 +73,7 @@ inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
 QV_STREAM_TYPES(X)
 #undef X
 
-// The first read, the last one, and those that find too little.
+// Takes the first read, the last one, and those that find too little.
 bool ZipPart::readSlowly(void* to, std::size_t count, const char* what) const {
   const unsigned long long left = size() - m_position;
   if (count > left) return missedRead(to, count, left, m_missed, what);

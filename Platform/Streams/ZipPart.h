@@ -11,7 +11,7 @@
 namespace Qv {
 // Used by one thread at a time. Sub-streams may be read on different threads at once, and outlive the part.
 class ZipPart final : public ZipData, public IBinaryReadStream, public IBinaryWriteStream {
-public:  // both faces share one position
+public:  // reading and writing share one position
   ~ZipPart() override;
   bool mergeFrom(ZipPart* other);  // appends the other's bytes
   ZipContent content() const;      // any thread

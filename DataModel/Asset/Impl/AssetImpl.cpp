@@ -301,7 +301,7 @@ void AssetImpl::parentAsset(Asset* parent) {
 void AssetImpl::makeVisible() {
   AutoSaveGate::pass(m_pDocument);
   if (!m_bHidden) return;
-  if (!isListed()) return hidden(false);  // when it comes back
+  if (!isListed()) return hidden(false);  // It will be visible when it comes back.
   const bool isActive = m_pDocument->activeAsset() == m_pAsset;
   m_pDocument->impl()->removeAsset(m_pAsset);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);

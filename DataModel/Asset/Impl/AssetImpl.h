@@ -32,7 +32,7 @@ public:
   const boost::uuids::uuid& guid() const { return m_guid; }
   const boost::uuids::uuid& revisionGuid() const { return m_revisionGuid; }
   void revisionGuid(const boost::uuids::uuid&);
-  boost::uuids::uuid currentRevision() const;  // The same for any thread.
+  boost::uuids::uuid currentRevision() const;  // revisionGuid() for any thread
   unsigned sessionWideID() const { return m_sessionWideID; }
   const AssetType* assetType() const { return m_pAssetType; }
   const std::shared_ptr<const AssetSubType>& assetSubType() const { return m_pAssetSubType; }
@@ -57,14 +57,14 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   bool close();
   void erase(Status&);
-  bool isClosing() const { return m_bClosing; }  // which it can do in any state
+  bool isClosing() const { return m_bClosing; }  // possible in any state
   bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
   bool hasUnwritableChanges() const {
     return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
   }
 
-  // Its state in the document, and the transitions. Only an asset that belongs to the document has its name and the
-  // package folder of that name; another one may take them after it left.
+  // Its state in the document, and the transitions. An asset has its name and the package folder of that name only as
+  // long as it belongs to the document; another one may take them after it left.
   bool belongsToDocument() const { return m_state == EState::ePresent; }
   bool isListed() const { return m_state == EState::ePresent || m_state == EState::eLeaving; }
   bool isLeaving() const { return m_state == EState::eLeaving; }
@@ -96,9 +96,9 @@ public:
   bool isAutoSaving() const;
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
-  void noteLastingChange();  // the stored manifest says otherwise, and no undo takes it back
-  // Another program may have written into the file that holds the asset, instead of replacing it. What is loaded is
-  // written anew then. Of what isn't, the data may be lost: no save can write such an asset, and each says so.
+  void noteLastingChange();  // one that the stored manifest lacks and no undo takes back
+  // Another program may have written into the file that holds the asset, instead of replacing it. Then the next save
+  // writes anew what is loaded. Data that isn't loaded may be lost: no save can write such an asset, and each says so.
   void noteOverwrittenFile(bool isOverwritten);
   bool isLost() const { return m_bLost; }
   std::wstring lostText() const { return lostText(m_name, m_pDocument); }
@@ -136,8 +136,9 @@ public:
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
   bool lacksSegments() const;  // also after a load of some of them
-  // A copy in binary form takes over the folders of assets in XML that nobody has loaded, so this isn't for the
-  // document to tell. Such a segment has no table of the links that it uses.
+  // Whether segments that aren't loaded are stored in XML, where they have no table of the links that they use. The
+  // document's own form doesn't tell: a copy in binary form takes over the folders of assets in XML that nobody has
+  // loaded.
   bool hasUnreadXml() const;
   bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }
   void isLoadingCopiedAsset(bool loading);
@@ -198,8 +199,8 @@ public:
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
   void linkName(XAssetRef*, const std::wstring& name);  // of one that it owns, or of a copy for a save
   Asset* refdAsset(unsigned index) const;
-  // These two may also be asked of an asset whose references another thread is changing. Those targets are listed that
-  // aren't missing.
+  // These two may also be asked of an asset whose references another thread is changing. targets() leaves out those
+  // that are missing.
   std::vector<Asset*> targets(bool skipAuxiliary = false) const;
   bool lacksTargets() const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
@@ -221,8 +222,8 @@ public:
     return m_pSaveContext;
   }
   void saveContext(SaveContext*);  // null detaches
-  // It has its own blob folders in other places, or waits for the load that completes it as a copy. Backups don't
-  // count.
+  // The asset is written to another place, where its blobs go, or waits for the load that completes it as a copy.
+  // Backups don't count.
   bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
   ZipFolder* assetFolder(bool create);    // where the asset is written
@@ -230,7 +231,7 @@ public:
   void preSave();
   void fireSaving();
   void removeUnusedBlobsAfterSave(Status&);
-  void leaveReplacedFile();  // of the document, which a deleted or undone asset would keep on the disk
+  void leaveReplacedFile();  // the document's former one, which a deleted or undone asset would keep on the disk
   bool rename(Status&, const std::wstring& name);
   const std::unordered_map<std::string, std::wstring>& properties() const { return m_properties; }
   void properties(std::unordered_map<std::string, std::wstring>);
@@ -250,7 +251,7 @@ private:
   private:
     AssetImpl* const m_pAsset;
   };
-  void noteCopying();  // after each change of what tells it
+  void noteCopying();  // after each change that isBeingCopied() depends on
   class Initializing;
   struct DeferredEntities;
   enum class EState {
@@ -293,7 +294,7 @@ private:
   bool closeSegments();
   void fireClosing(const std::vector<Segment*>& segments) const;
 
-  // What tells a reference into another document: the name of its link, whose text it keeps, and the target's guid.
+  // Identifies a reference into another document: the name of its link, whose text it owns, and the target's guid.
   using LinkedAsset = std::pair<std::wstring_view, boost::uuids::uuid>;
   static LinkedAsset linkedAsset(const XAssetRef*);
 
@@ -313,7 +314,7 @@ private:
   std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // into other documents
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
-  std::atomic<int> m_nLockCount = 0;                            // This and its state, any thread may ask DocumentMgr.
+  std::atomic<int> m_nLockCount = 0;                            // Any thread may ask DocumentMgr for this and m_state.
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
   std::atomic<EState> m_state = EState::ePresent;

@@ -51,7 +51,8 @@ bool isApplicationEnding() {
          (TranscriptMgr::replaying() && TranscriptMgr::applicationClosing());
 }
 
-// After a save that has failed, which may have written only some of the parts, and in a copy that was never saved.
+// Whether the folder has parts that no file has yet. That is so after a save that has failed, which may have written
+// only some of the parts, and in a copy that was never saved.
 bool isAheadOfFile(const ZipFolder& folder) {
   return std::ranges::any_of(folder.partsThatEndWith({}), [](const ZipPart* part) {
     return !DocumentStreamer::mayLack(ToHString(part->getName())) && !part->content().file;
@@ -139,7 +140,8 @@ bool AssetImpl::close() {
       m_pDocument->impl()->docTransactorEntity({});  // there was no other asset for it
   }
 
-  // An entity that goes may release its part before it lets go of that.
+  // An entity that ends may remove the reference to a part before it releases the entities there. So the parts stay
+  // open until all have ended.
   std::set<Document*> parts;
   for (const XAssetRef* const ref : m_refdAssets)
     if (ref->target() && ref->target()->document() != m_pDocument) parts.insert(ref->target()->document());
@@ -182,7 +184,7 @@ void AssetImpl::resetDocTransactorEntityIfHere() {
   if (!mgr || !mgr->isDoingUndoRedoOrAbort()) m_pDocument->impl()->resetDocTransactorEntity();
 }
 
-// Those that the type doesn't list come first, the last made before the others.
+// Segments that the asset's type doesn't list come first, the newest before the others.
 std::vector<Segment*> AssetImpl::segmentsToClose() const {
   const std::vector<Segment*> ordered = segmentsInOrder();
   std::vector<Segment*> segments;
@@ -223,7 +225,7 @@ bool AssetImpl::closeSegments() {
   return closed;
 }
 
-// Otherwise that one would lose its reference, which nobody could take out of it before.
+// A closed asset that references this one would lose its reference, since nobody can remove that while it is closed.
 bool AssetImpl::isNeededByClosedAsset(Status& status) const {
   const std::wstring user = m_pDocument->impl()->closedAssets().nameOfUser(m_pAsset);
   if (!user.empty())
@@ -259,7 +261,7 @@ void AssetImpl::unlinkFromDocument() {
     m_bHidden = true;  // remembered for the way back
     m_pParentAsset = parent;
   }
-  if (!document->hasAssetNamed(m_name)) detachFolder();  // else the folder is that one's
+  if (!document->hasAssetNamed(m_name)) detachFolder();  // else the folder belongs to the asset of that name
 }
 
 void AssetImpl::startLeaving() {

@@ -32,7 +32,8 @@
 #include <unordered_set>
 
 namespace Qv {
-// Another one may have opened what a derived link leads to, and the entities are about to own some there.
+// Somebody may have opened the document to which a derived link leads, and the entities that are about to load may own
+// some there.
 static void bindOpenTargets(const Asset* asset) {
   for (unsigned i = 0; i < asset->refdAssets(); ++i) {
     XAssetRef* const ref = asset->xAssetRef(i);
@@ -57,7 +58,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
   std::reverse(assets.begin(), assets.end());
   std::list<Busy> busyAssets;
-  OwnedDocuments owned;  // A worker that takes a document would get those along whose entities begin to observe it.
+  OwnedDocuments owned;  // A worker that took one now would also get those whose entities begin to observe it.
   for (const Asset* const asset : assets) {
     const std::wstring refusal = Occupation::refusal(Occupation::eFill, asset->document());
     if (!refusal.empty()) return status.addError(refusal);
@@ -123,7 +124,8 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
     QV_ALERT(loading.toString());
     return false;
   }
-  // What an add-in can't complete fails the use that loads it, and after that only those of its own document.
+  // An asset that an add-in can't complete fails the call that loads it, and after that only calls for its own
+  // document.
   const Document* const asked = assets.back()->document();
   for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {
     const Document* const document = (*asset)->document();

@@ -70,8 +70,8 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   const auto makeLink = [&](const std::wstring& name, LinkMgmtType::EPathType type) {
     return links->createLink(name, document, linkType, type, /*addUse*/ true, /*persistent*/ true) != nullptr;
   };
-  // What an undo brings back may ask for a link by name, by which the part isn't found since one of the files has
-  // moved.
+  // An entity that an undo brings back may ask for a link without a path. When one of the files has moved since, the
+  // part can't be found by its name alone, and the link gets a path.
   const TransactionMgr* const history = m_pDocument->transactionMgr();
   const bool needsPath = pathType == LinkMgmtType::EPathType::eNoPath && history && history->isDoingUndoRedoOrAbort();
   for (const std::wstring& name : {linkName.empty() ? links->getLinkName(document) : linkName, newName})
@@ -96,8 +96,9 @@ XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
   return nullptr;
 }
 
-// As a file has it. The target may be missing; one that cannot be taken is left out. Two references may lead to one
-// target, each by a link of its own: one was made from the part itself while that was open, one from its copy.
+// Adds a reference as a file has it. The target may be missing; one that cannot be taken is left out. Two references
+// may lead to one target, each by a link of its own: one was made from the part itself while that was open, one from
+// its copy.
 XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
                                   const boost::uuids::uuid& savedTargetRevision, unsigned useCount,
                                   LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange) {

@@ -35,7 +35,7 @@ void AssetImpl::isLoadingCopiedAsset(bool loading) {
   noteCopying();
 }
 
-// The document counts them, so that no step of its history has to look at all assets.
+// The document counts the assets that are being copied, so that no step of its history has to look at all assets.
 void AssetImpl::noteCopying() {
   const bool isCopied = m_bLoadingCopiedAsset || (m_pSaveContext && !isAutoSaving());
   if (isCopied == m_bBeingCopied) return;

@@ -21,7 +21,7 @@ public:
   AssetMigrators(const AssetMigrators&) = delete;
   AssetMigrators& operator=(const AssetMigrators&) = delete;
 
-  // Those that the stored asset was written with, by module.
+  // The migrator numbers that the stored asset was written with, by module.
   MaxMigratorNumbers& maxNumbers() { return m_maxNumbers; }
 
   void create();   // begins a load, which one of the next two ends

@@ -27,7 +27,8 @@ void ClosedAssets::add(Asset* asset) {
   noteActive(asset);
 }
 
-// When the active asset closes, the first of the others takes its place, which nobody has chosen.
+// When the active asset closes, the first of the others takes its place. Nobody has chosen that one, so it isn't noted
+// when it closes too.
 void ClosedAssets::noteActive(const Asset* asset) {
   const DocumentImpl* const document = m_pDocument->impl();
   if (asset != document->activeAsset()) return;

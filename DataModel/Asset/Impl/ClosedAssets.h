@@ -35,7 +35,7 @@ public:
 
   bool contains(const boost::uuids::uuid&) const;
   boost::uuids::uuid active() const;              // the one to activate when all are closed; nil without a visible one
-  bool usesLink(const std::wstring& name) const;  // Its segments may use others.
+  bool usesLink(const std::wstring& name) const;  // for a reference; segments may use others
   std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
   // Adds theirs to those of the assets in memory, each where it was.
   void addNames(std::vector<std::wstring>& names, bool hidden) const;

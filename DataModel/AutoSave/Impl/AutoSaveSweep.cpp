@@ -28,7 +28,7 @@ void traceChoice(const wchar_t* text, const Document* document) {
 
 bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(document, /*acceptOpening*/ false); }
 
-// Until the end of the scope no thread takes the document, and so it can be looked at.
+// While `kept` lives, no other thread takes the document, so it can be looked at. False when another thread has it.
 bool keep(const Document* document, OwnedDocuments& kept) {
   const TransactionMgr* const history = document->transactionMgr();
   return !history || kept.add(history);
@@ -155,7 +155,7 @@ void AutoSaveSweep::listCandidates() {
   m_candidates.insert(m_candidates.end(), alone.begin(), alone.end());
 }
 
-// Those below the context need no turn of their own. Each would walk through all documents there to find that out.
+// Documents below the context need no turn of their own, and each would walk through all others there to find that out.
 void AutoSaveSweep::forgetCandidatesIn(Document* context) {
   std::vector<Document*> below;
   Utility::getTopologicallySortedChildren(context, below);
@@ -209,7 +209,7 @@ std::deque<Document*> AutoSaveSweep::sortedDirtyChildren(Document* topLevel) con
   return children;
 }
 
-// Without a turn, the chain has ended or has lost a dependent.
+// An empty answer means that the chain has ended, or goes on without one of its dependents.
 AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chain, bool hasPermission) {
   Document* const topLevel = chain->topLevel;
   const auto giveUp = [&](bool isInUse) {
@@ -231,7 +231,8 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
           L"Top level documents and its dependent are not dirty for autosave but still doing autosave on top level "
           L"document %1%",
           topLevel);
-    // The copies of the dependents would wait for that of the top-level document. Most can be recovered on their own.
+    // While the top-level document is in use, the copies of its dependents would have to wait for its own. Most of them
+    // can be recovered without it.
     const bool isInUse =
         !chain->isForced && !chain->dependents->empty() && documentsToLend(topLevel, /*forced*/ false).empty();
     if (isInUse) return giveUp(/*isInUse*/ true);

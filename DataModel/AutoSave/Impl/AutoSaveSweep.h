@@ -8,9 +8,9 @@
 #include <vector>
 
 namespace Qv {
-// One round through the documents that need a backup. They are listed once and tested again at their turn; when the
-// round has backed up any, those that have changed meanwhile are listed. A second look goes only through those that an
-// earlier round has postponed, and counts no failures. For the auto-save thread.
+// One round through the documents that need a backup. They are listed first, and each is tested again at its turn. When
+// any was backed up, those that have changed meanwhile are listed next. A second look goes only through the documents
+// that an earlier round has postponed, and counts no failures. For the auto-save thread.
 class AutoSaveSweep {
 public:
   struct Turn {
@@ -21,7 +21,8 @@ public:
 
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&);
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&, const std::vector<Document*>& secondLookAt);
-  // The document whose backup brings a changed one back: the one in whose context it is edited, if that references it.
+  // The document together with which a changed one is backed up: the one in whose context it is edited, if that
+  // references it, else itself.
   static Document* topLevelOf(Document*);
   Turn nextDocumentToAutoSave();  // only while the UI thread is parked
   void finished(Document*, bool succeeded);

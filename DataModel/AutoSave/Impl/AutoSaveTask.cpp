@@ -24,9 +24,9 @@ using namespace std::chrono_literals;
 constexpr const wchar_t* optionsSaveMessage = L"Options.Save";
 constexpr const wchar_t* meetingMessage = L"AutoSave.Meet";
 constexpr std::chrono::milliseconds shortestWait = 100ms;
-constexpr std::chrono::milliseconds listInterval = 250ms;  // at least; a long list takes a tenth of the time
+constexpr std::chrono::milliseconds listInterval = 250ms;  // at least; after a long write, ten times its length
 constexpr std::chrono::hours longestWait{24};
-constexpr unsigned mostStopped = 3;  // backups of a document, before everybody waits for one
+constexpr unsigned mostStopped = 3;  // backups of a document in a row; then everybody waits for one
 
 // Whole seconds. The options file may hold any number, or none.
 std::chrono::milliseconds waitOf(double minutes) {
@@ -96,7 +96,7 @@ void AutoSaveTask::run() {
 
 bool AutoSaveTask::isListDue() const { return m_bListChanged && SteadyClock::now() >= m_nextListWrite; }
 
-// True when the list is to be written first.
+// Waits until the condition is met, for `end` or for a stop. True when the list must be written first.
 template <class Condition>
 bool AutoSaveTask::waitOrListDue(Lock& lock, SteadyClock::time_point end, Condition isMet) {
   while (!m_bStop && !isMet() && SteadyClock::now() < end) {
@@ -209,8 +209,8 @@ void AutoSaveTask::runSweep(AutoSaveSweep& sweep) {
   }
 }
 
-// A forced backup and the last one of a sweep are listed before they are reported. The others are found by their
-// announcements until then, and so are forced ones that follow each other closely while the list is long.
+// A forced backup and the last one of a sweep are listed before they are reported. Until the list is written, the
+// others are found by their announcements, as are forced ones that follow each other closely while the list is long.
 void AutoSaveTask::finish(Backup& backup, const Chain& chain, AutoSaveSweep& sweep) {
   const bool isTopLevel = backup.document() == chain->topLevel;
   bool succeeded = backup.write();
@@ -270,7 +270,8 @@ void AutoSaveTask::receive(const AutoSaveOptionEvent& event) {
   QV_CHECK(status.isOk());
 }
 
-// The thread requests a meeting only after its last reading, so a request that is seen first finds the loan ended.
+// The thread requests a meeting only when its last reading has ended. So a request that is seen before takeBack() makes
+// sure that nothing is lent after it.
 void AutoSaveTask::serve() {
   Lock lock(m_mutex);
   const bool isRequested = m_eMeeting == eRequested;
@@ -331,7 +332,7 @@ bool AutoSaveTask::force(Document* document) {
     traceTask("Autosave is in progress");
     return false;
   }
-  if (document->isClosing()) endChain(forced, /*succeeded*/ false);  // the close may have looked for a chain before
+  if (document->isClosing()) endChain(forced, /*succeeded*/ false);  // a close that began before found no chain to end
   const auto tell = [&](void (AutoSaveEventSource::*fire)(AutoSaveStatusEvent*)) {
     AutoSaveStatusEvent event(document, Event::eNone);
     runLogged("A receiver of a forced backup", [&] { (AutoSaveEventSource::get()->*fire)(&event); });

@@ -17,7 +17,7 @@ public:
 
   // Answers the copies of ended processes that hold nothing which their documents' files lack. They are not offered.
   std::vector<std::wstring> readAutoSavedFile(const RecoveryList::IsOwn&, bool notify);
-  bool hasEndedWriters() const;  // since the list was read
+  bool hasEndedWriters() const;  // whether another instance has ended since the list was read, and left copies
   unsigned readings() const { return m_nReadings; }
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
@@ -33,7 +33,7 @@ private:
   void enter(const AutoSavedFileInfo&);  // the caller holds the mutex
   void postRecoverySaveAvailableNotification();
 
-  std::mutex m_reading;               // held by a reader of the list, before the next one
+  std::mutex m_reading;               // held by a reader of the list, who takes it before m_mutex
   std::set<std::wstring> m_compared;  // with the documents' files; only a reader uses it
   mutable std::mutex m_mutex;         // guards the four below
   AutoSavedFiles m_recoverFiles;

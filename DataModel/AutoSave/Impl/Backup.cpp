@@ -36,8 +36,9 @@ void logAndDisplayMessage(const std::wstring& title, const std::wstring& message
                                                  OldNotificationType::makeByType(5), false);
 }
 
-// References into the parts of parts make links while they are written, and those of a backup stay in that backup. Its
-// assets would lose them in the next one. LinkMgr reads none of an XML file, so that may have some.
+// When a reference into a part of a part is written, a link is made for it, which only that file has. So the next
+// backup can't take over assets from one with such links: they would be lost. LinkMgr can't read those of an XML file,
+// which may therefore have some.
 bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
   const LinkMgr* const links = LinkMgr::find(document);
   if (!links || !links->hasLinks()) return false;
@@ -115,7 +116,8 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
   });
   guarded([this] {
     m_entry = recoveryEntryOf(m_pDocument, m_pContext->path());
-    // The application has told of the copies that were there at its start. Later ones are still to be offered.
+    // The user was told of the copies that were there at the start, so this backup may replace one of them. Copies that
+    // were found later have yet to be offered.
     if (m_place.isFirst && m_place.subFolder.empty())
       m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*fromStart*/ true);
     m_epoch = m_pDocument->impl()->backupMarks().beginBackup();
@@ -159,7 +161,8 @@ void Backup::announce(bool hasUnsavedChanges) {
   m_bAnnounced = RecoveryFolder::announceCopy(entry, /*flush*/ m_chain.isForced);
 }
 
-// Until the copy is written, its entry stands for the one that it replaces, which may hold what was undone since.
+// Until the copy is written, the entry stands for the copy that it replaces. That may hold changes that were undone
+// since, and so counts as changed.
 bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {

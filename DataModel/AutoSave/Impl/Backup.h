@@ -26,7 +26,8 @@ public:
   ~Backup();
   Document* document() const { return m_pDocument; }
 
-  // While the UI thread is parked, like the constructor. Whoever comes to the gate stops the reading or waits for it.
+  // For the time while the UI thread is parked, like the constructor. Whoever comes to the gate stops the reading, or
+  // waits for its end when it isn't stoppable.
   void prepare(const std::vector<Document*>& documentsToLend, bool isStoppable);
   void read();
   bool isCancelled() const;                            // by a change, a save or a close

@@ -20,7 +20,7 @@ public:
   static std::shared_ptr<ContextFolder> loadFromDisk(const RecoveryFolder&, const std::wstring& name);
   // What a record's context folder holds, each copy after those that it references; nothing for an empty name.
   static std::vector<AutoSavedFileInfo> readCopies(const RecoveryFolder&, const std::wstring& name);
-  // Where the copy is offered, which may be staged.
+  // The path at which a copy is offered; the given one may lie in the staging folder.
   static std::wstring committedPath(const std::wstring& copy);
   // Removes both folders, unless a running process owns them. True for an empty name.
   static bool deleteContextFolder(const RecoveryFolder&, const std::wstring& name);
@@ -34,12 +34,12 @@ public:
 
   bool addCopy(AutoSavedFileInfo entry);  // of a file in the staging folder; false also after deleteFolders
   void removeCopy(const std::wstring& fileName);
-  // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry.
-  // The lists name the copies in the given order of file names, after those that it lacks.
+  // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry. The
+  // lists name the copies in the order of the given file names; copies that are not among these come first.
   bool finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order);
-  // Answers the entry by which the copy is found in the committed folder when the top-level document has gone.
+  // Lets the copy outlast deleteFolders(), and answers the entry by which it is found in the committed folder then.
   std::optional<AutoSavedFileInfo> keepCopy(const std::wstring& fileName);
-  void deleteFolders();  // with the last of the copies that are to be kept
+  void deleteFolders();  // once none of the kept copies is left; the other copies go at once
 
 private:
   void takeFolders();

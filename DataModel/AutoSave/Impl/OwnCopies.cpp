@@ -23,8 +23,8 @@ bool isIn(const ContextFolder* context, const fs::path& copy) {
 // Backups
 
 // A dependent that is offered on its own keeps that place, unless it is edited in the context of the top-level
-// document: then it can be recovered only with that. No backup writes onto its document's own file, which a recovered
-// document has until it gets another path.
+// document: then it can be recovered only with that. Until a recovered document gets another path, its copy is its own
+// file, and no backup writes onto that.
 OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topLevel,
                                         const std::vector<Document*>& sortedBelow) {
   Place place;
@@ -38,7 +38,7 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
     const fs::path path(copy->second.path);
     if (path.extension() == ".backup" && path != m_backedUpFile) place.name = path.stem().wstring();
     if (copy->second.isBase) place.previous = copy->second.path;
-    // The list has one entry for a name, and this copy may have stayed in the folder of a closed document.
+    // The list has one entry for a name, and this copy may have stayed in the context folder of a closed document.
     if (m_entries.contains(former) && path.parent_path() != RecoveryFolder().path()) place.name.clear();
   }
   const bool isDependent =
@@ -107,8 +107,8 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   return isPlaced;
 }
 
-// A former copy in another place stays until the context folder is complete. A copy that moves again before that loses
-// the place in between; the oldest one stays until then.
+// A former copy in another place stays until the context folder is complete. When the document's copy moves again
+// before that, the oldest one stays and the one in between goes.
 std::vector<std::wstring> OwnCopies::recordInContext(Document* document, const std::wstring& path,
                                                      const std::shared_ptr<ContextFolder>& context) {
   const auto [first, last] = m_contextsByFileName.equal_range(copyFileName(path));

@@ -19,7 +19,7 @@ public:
     std::wstring previous;                   // the last backup of this document object since its last save, or empty
     std::shared_ptr<ContextFolder> context;  // the dependent's place, or the top-level document's own; may be null
     std::vector<std::wstring> dependents;    // the file names in its own context, each after those that it references
-    std::vector<std::pair<const Document*, std::wstring>> moved;  // dependents that are new there, with `former`
+    std::vector<std::pair<const Document*, std::wstring>> moved;  // dependents new there, with their former copies
     bool isFirst = false;                                         // the document has no copy yet
   };
 

@@ -31,9 +31,9 @@ private:
   };
   bool writeListOf(const boost::filesystem::path& folder);
 
-  std::mutex m_writing;        // held by write, before the next one
+  std::mutex m_writing;        // held by write(), which takes it before m_mutex
   mutable std::mutex m_mutex;  // guards all below; never held over files
   std::map<std::wstring, Entry> m_entries;
-  std::map<boost::filesystem::path, std::set<std::wstring>> m_removals;  // by folder; a key: that list has changes
+  std::map<boost::filesystem::path, std::set<std::wstring>> m_removals;  // by folder; may be empty for a changed list
 };
 }

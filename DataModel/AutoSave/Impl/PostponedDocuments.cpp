@@ -6,7 +6,7 @@
 #include <utility>
 
 namespace Qv {
-// A worker that has it most of the time leaves only short moments.
+// A worker may have the document nearly all the time. The short moments between are found only by frequent looks.
 void PostponedDocuments::add(Document* document, bool isHandedOver) {
   constexpr std::chrono::milliseconds soon(100);
   m_nextLooks[document] = isHandedOver ? std::chrono::steady_clock::now() + soon : m_controller.nextLookAt(document);

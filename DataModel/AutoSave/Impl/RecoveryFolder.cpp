@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 constexpr const wchar_t* announcementEnding = L".entry";
 constexpr const wchar_t* newPathEnding = L".path";
 
-// The threads of this process take turns first, so that only another process can use up their patience.
+// The threads of this process take turns first, so that only another process can make the wait for the lock fail.
 class ListLock {
 public:
   explicit ListLock(const fs::path& folder) : m_turn(mutex()), m_lock(made(folder), 2s) {
@@ -82,7 +82,7 @@ bool mayAwaitItsEntry(const fs::path& path) {
   return !error && std::difftime(std::time(nullptr), written) < 3600;
 }
 
-// Whether it is the blobs folder of a copy that is not there, or tells of one.
+// Whether this is a blobs folder or a note whose copy is gone.
 bool hasLostItsCopy(const fs::path& path) {
   boost::system::error_code error;
   if (isNoteOnCopy(path)) return !fs::exists(fs::path(path).replace_extension(), error);
@@ -103,7 +103,7 @@ std::vector<fs::path> announcementsIn(const fs::path& folder) {
   return announcements;
 }
 
-// Also a copy that the list has may have got its context folder after the list was written.
+// Asks the announcements, since a copy may have got its context folder after the list was written.
 bool isAnnouncedContext(const fs::path& recoveryFolder, std::wstring name) {
   if (name.ends_with(L'_')) name.pop_back();
   for (const fs::path& path : announcementsIn(recoveryFolder)) {
@@ -115,8 +115,8 @@ bool isAnnouncedContext(const fs::path& recoveryFolder, std::wstring name) {
   return false;
 }
 
-// The owner of a context folder holds the lock of its staging folder. One that was killed a moment ago may have
-// announced a copy with that context after the list and the announcements were read, so they are asked again.
+// The owner of a context folder holds the lock of its staging folder. An owner that was killed a moment ago may have
+// announced a copy with that context after the announcements were read, so these are asked again.
 bool removeUnlessInUse(const fs::path& folder, const fs::path& staging, bool withAnnounced) {
   boost::system::error_code error;
   const FolderLock lock(staging, 0ms);
@@ -237,7 +237,7 @@ std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryLis
   return records;
 }
 
-// Only such may have been claimed without the list's knowledge.
+// Only a copy of an ended process may have been claimed without the list's knowledge.
 bool RecoveryFolder::hasCopiesOfEnded(const RecoveryList& list) const {
   OtherInstances others(m_path);
   return std::ranges::any_of(list.records(), [&](const auto& entry) {
@@ -284,7 +284,7 @@ RecoveryFolder::EClaim RecoveryFolder::claimAnnounced(AutoSavedFileInfo& record)
   return eClaimed;
 }
 
-// Without a list nobody can tell which folders are in use.
+// While the list can't be read, nobody can tell which folders are in use, so none is removed.
 void RecoveryFolder::cleanUp() const {
   const ListLock lock(m_path);
   if (!lock.isHeld()) return;

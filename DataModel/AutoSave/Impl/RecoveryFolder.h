@@ -11,8 +11,8 @@
 //
 // A copy is whole on disk before its entry is written, and is deleted before its entry goes. So whenever a process is
 // killed, the entries name whole copies or missing files, and readers drop the latter. The announcement stays as long
-// as the copy: by it a copy is found that was not listed yet, or whose list was lost or damaged. It holds over an entry
-// that says something else.
+// as the copy: by it a copy is found that was not listed yet, or whose list was lost or damaged. When the two differ,
+// it counts more than the entry.
 #include "DataModel/AutoSave/Impl/RecoveryList.h"
 
 namespace Qv {
@@ -28,8 +28,8 @@ public:
 
   AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
   // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
-  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails; the
-  // status has the reason of the last two. A lost or damaged list is made anew first, from the
+  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file can't be read or
+  // written; the status has the reason of the last two. A lost or damaged list is made anew first, from the
   // announcements of ended processes.
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit, Status&) const;
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
@@ -43,7 +43,8 @@ public:
   static std::wstring newPathOf(const std::wstring& recoveryPath);                      // empty: none
   // Reads the main list, which first gets the copies that ended processes have announced and not listed.
   AutoSavedFiles readMainList(const RecoveryList::IsOwn&) const;
-  // Makes this process the owner of a copy, whose record is then up to date. The list learns it with its next change.
+  // Makes this process the owner of the copy that the record names, and completes the record. The list gets the new
+  // owner with its next change.
   enum EClaim { eClaimed, eTaken, eNotAnnounced };
   EClaim claimAnnounced(AutoSavedFileInfo& record) const;
 

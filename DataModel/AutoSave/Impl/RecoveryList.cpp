@@ -127,7 +127,7 @@ void addCustomData(XMLDocument& document, XMLNode entry, const AutoSavedFileInfo
   entry.pushBack(attributes);
 }
 
-// What it changes is marked at its end.
+// Its changes mark the document only when it ends.
 bool hasOpenTransaction(const Document* document) {
   const TransactionMgr* const mgr = document->transactionMgr();
   return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();

@@ -16,9 +16,9 @@ std::vector<AutoSavedFileInfo> copiesInContextOf(const AutoSavedFileInfo& record
   return ContextFolder::readCopies(RecoveryFolder(), record.contextFolderName());
 }
 
-// A save enters the version that its document's copies have among the earlier versions of the file. Another document
-// may have saved the file too, after this one had been taken into a context. Then a copy without changes holds nothing
-// new.
+// Whether the file has all that the copy has. A save lists the version of its document's copies among the earlier
+// versions of the file. Another document may have saved the file too, after this one had been taken into a context.
+// Then a copy without changes holds nothing new.
 bool isContained(const AutoSavedFileInfo& record, const std::wstring& path) {
   ClosedFileEditor copyFile(record.autoSavedFile()), file(path);
   const DocumentManifest *const copy = copyFile.anyManifest(), *const saved = file.anyManifest();
@@ -90,7 +90,7 @@ void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   }
 }
 
-// What has to be open before the file or copy, as copies where there are such.
+// The files that have to be open before the given file or copy. Where one of them has a copy, that stands for it.
 std::vector<std::wstring> RecoveryPlan::filesBelow(const std::wstring& file) {
   if (!m_visited.insert(file).second) return {};
   std::vector<std::wstring> files = m_inContextFolder[file];
@@ -102,7 +102,7 @@ std::vector<std::wstring> RecoveryPlan::filesBelow(const std::wstring& file) {
     const std::wstring target = link->fullToPath();
     const auto copy = m_copiesBySource.find(DocumentMgrImpl::fileKey(target));
     const bool isCopied = copy != m_copiesBySource.end();
-    // What came back from an earlier crash may never have been saved. Then there is nothing else to open.
+    // A document that was recovered after an earlier crash may never have been saved. Then only its copy can be opened.
     const bool opensOriginal =
         LinkUtility::fileExists(target) ? LinkUtility::expectedFileForReference(target) == target : isCopied;
     if (opensOriginal) files.push_back(isCopied ? copy->second : target);

@@ -8,8 +8,9 @@
 namespace Qv {
 // A document opens the files that it references. If one of them has a copy, that has to be open before: otherwise the
 // file's older state takes its place, and the copy finds its path taken. So a plan holds the copies of all files that
-// the document leads to, at any depth, each together with the record that it comes with. It serves for many documents,
-// one after the other: to look at all copies for each would take the square of their number.
+// the document leads to, at any depth. A copy in a context folder brings along the copy that the folder belongs to,
+// with all that this one needs. One plan serves for many documents, one after the other: to look at all copies for each
+// would take the square of their number.
 class RecoveryPlan {
 public:
   struct Copy {

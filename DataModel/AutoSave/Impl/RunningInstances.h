@@ -1,5 +1,5 @@
 #pragma once
-// Who of those that share a recovery folder still runs.
+// Which of the processes that share a recovery folder still run.
 //
 // The records there name the process that they belong to. Each process holds the lock of a file "ID.running" in the
 // folder, from before its first record there until it ends, however it ends. That holds for programs of any name, in
@@ -21,7 +21,8 @@ public:
   static bool owns(const AutoSavedFileInfo&);
 };
 
-// Whose records are off limits. Each process is looked for once: make one after the list has been read.
+// The other processes that still run: their records are off limits. An object looks for each process only once, so make
+// a new one after the list has been read.
 class OtherInstances {
 public:
   OtherInstances();  // in the present user's folder

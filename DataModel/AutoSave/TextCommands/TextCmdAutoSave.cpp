@@ -14,7 +14,7 @@ constexpr const wchar_t* nothingToDelete = L"No auto saved files for deletion";
 constexpr const wchar_t* noSuchRecoveryFile = L"Specified auto saved file doesn't exist";
 constexpr const wchar_t* noDiagnosticsLocation = L"Please specify a location where to gather crash recovery files";
 
-// Those that the user is offered, and in that order
+// The copies that the user is offered, in that order
 std::vector<AutoSavedFileInfo> recoveryRecords() {
   std::vector<AutoSavedFileInfo> records;
   AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ false);
@@ -109,7 +109,8 @@ TextCmdAutoSaveForceCrashRecoveryBackup::TextCmdAutoSaveForceCrashRecoveryBackup
                   L"<SessionWideID> Force the backup of the given document, or the last one, for crash recovery "
                   L"purposes") {}
 
-// For a document that needs a manual auto-save the application has been asked, and its mark tells what came of that.
+// The application is only asked to save a document that needs a manual auto-save. The document's mark tells whether it
+// has done so.
 TextCommandResult TextCmdAutoSaveForceCrashRecoveryBackup::onExecute(const TextCommandParameters& parameters) {
   const bool isNamed = parameters.parameters() != 0;
   std::wstring unused;

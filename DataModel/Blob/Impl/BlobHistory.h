@@ -1,7 +1,7 @@
 #pragma once
 // The bytes of an asset's blobs that only an undo or a redo can ask for again. Undo records hold names, not bytes: the
 // path of a part that a save may have swept since, or the name of an image file that its user may have deleted since.
-// While the document has a history, each save puts such bytes aside here. Free for all threads.
+// While the document has a history, each save puts such bytes aside here. For any thread.
 #include "Platform/Streams/ZipContent.h"
 
 #include <map>

@@ -1,6 +1,6 @@
 #pragma once
 // The blobs and blob folders that an asset, a save context or a cloning stream owns. Each enters itself when it is made
-// and leaves when it is destroyed. Free for all threads.
+// and leaves when it is destroyed. For any thread.
 #include "Platform/Objects/Locks.h"
 
 #include <map>

@@ -1,7 +1,7 @@
 #pragma once
 // Deletes external files that have lost their use, on a thread beside the application. One clean-up asks each package
 // in a folder what it names, and serves all documents there that wait for it. A long one is followed by a longer rest,
-// in which more of them gather. Free for all threads.
+// in which more of them gather. For any thread.
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -19,9 +19,9 @@ public:
 
   // False when there is no thread, as after the shutdown of the AutoSaveController.
   bool start(ExternalFiles*, const std::wstring& base);
-  // Nothing runs any more for these files then, and the answer is what had not begun.
+  // Waits until no clean-up runs for these files, and answers those that had not begun.
   Waiting withdraw(ExternalFiles*);
-  static void run(const Waiting&);  // all in one folder
+  static void run(const Waiting&);  // whose bases lie in one folder
   // For the end of the process, which waits for the thread: that rests no more, and begins with no folder after a
   // second. The marks of what it leaves stay, so that a later clean-up of the document finds it.
   void finish();

@@ -22,7 +22,7 @@ namespace bfs = boost::filesystem;
 // The endings of marks. No record has them: a percent sign in a name is escaped.
 const std::wstring newEnding = L"%wip", oldEnding = L"%old";
 
-// Answers the reason of a failure; EEXIST: there is one.
+// Answers 0, or the error number of a failure: EEXIST when the mark is there already.
 int makeMark(const std::wstring& path) {
   const Zip::File mark(::open(ToHString(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!mark) return errno;
@@ -131,7 +131,7 @@ ExternalSource ExternalFiles::sourceOf(const ExternalRecord& record, const std::
 bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
   if (!makeFolder(base)) throw Zip::Error("The folder can't be written");
-  // A file that is held open may be missing in its place, which the save gives up once it has stored the file again.
+  // A file that is held open may be missing in its place. The place stays taken until a save has stored the file again.
   if (m_released.contains(place) || m_open.contains(place) || !m_new.emplace(place, base).second) return false;
   m_toCleanUp.insert(base);
   lock.unlock();
@@ -192,8 +192,9 @@ void ExternalFiles::release(const ExternalRecord& record, const std::wstring& ba
   if (!releaseUnsaved(record, base)) releaseSaved(record, base);
 }
 
-// Also a missing file gets a mark, so that no new one takes its place. One that has taken it already stays. The files
-// of a project that was copied have no notes, but one that hasn't changed since it was opened is the document's own.
+// Also a missing file gets a mark, so that no new one takes its place. A new file that has taken it already stays. The
+// files of a project that was copied have no notes, but one that hasn't changed since it was opened is the document's
+// own.
 void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
@@ -294,7 +295,7 @@ void ExternalFiles::waitForCleanUp() {
   for (const auto& waiting : CleanUps::get().withdraw(this)) CleanUps::run({waiting});
 }
 
-// Only when that saves time: the caller may want to do something with the folder.
+// The thread gets the clean-up only when that saves time: the caller may want to do something with the folder next.
 bool ExternalFiles::leaveCleanUp(const std::wstring& base) {
   if (!PackagesBeside::at(base)->areMany() || markedBeside(base).empty()) return false;
   m_folders.erase(ExternalRecord::blobsFolder(base));  // The clean-up needs it alone.

@@ -9,19 +9,19 @@
 //
 // 1. An open document holds the folders of all files that its package names, and so does whoever writes files for one.
 //    When the package was replaced before they were held, it is read again.
-// 2. No file is written over. New bytes get a place without file and marks, which the first mark reserves.
+// 2. No file is written over. New bytes get a place that has neither a file nor marks, and the first mark reserves it.
 // 3. A file that the next package doesn't name gets the second mark before that package replaces the present one.
-// 4. After that the first marks go of the files that it names. Then, beside the application, the folder is cleaned up:
-//    a file with a mark goes unless a package in the document's folder names it, or the open document needs it whose
-//    own package has been replaced there. That needs the folder alone. Where others hold it all stays for the next
-//    save or close, and on file systems without locks for ever. A close waits until its files are gone, unless there
-//    are hundreds of packages to ask.
+// 4. After that the files that it names lose their first marks. Then a thread cleans the folder up: it deletes a file
+//    with a mark unless a package in the document's folder names it, or the document is open and needs it although
+//    somebody has replaced the package there. For that the thread holds the folder alone. While others hold it, all
+//    files stay for the next save or close, and on file systems without locks for ever. A close waits until its files
+//    are gone, unless there are hundreds of packages to ask.
 // 5. The files of assets that are set aside get the second mark too, but stay while the document is open: its history
 //    may bring the assets back.
-// 6. What somebody else has put there or written since doesn't go (see MadeFiles.h).
-// 7. Nobody looks for files in a folder that the user has renamed. The documents that a save as has made have files of
-//    the same names, so a name doesn't tell whose version one is. When the folder has its name back they are found
-//    again, and until then none goes that a package may mean.
+// 6. What somebody else has put there or written since stays (see MadeFiles.h).
+// 7. When the user has renamed the folder, its files are not found: documents that "save as" has made have files of the
+//    same names, so a name alone doesn't tell to which of them a file belongs. The files are found again when the
+//    folder has its name back. Until then none is deleted that a package may mean.
 //
 // Other programs don't know the lock. So an open document also holds its files open, as far as there are descriptors.
 // When somebody has replaced or deleted one, the document still reads it, and the next save stores it again.
@@ -29,7 +29,7 @@
 // So whatever ends a save, each package has the files that it was saved with. Other packages may name them too: that of
 // a document whose name differs only in the extension, an older version, a copy that a user has made by hand.
 //
-// Free for all threads.
+// For any thread.
 #include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
@@ -51,10 +51,11 @@ public:
   ExternalFiles(const ExternalFiles&) = delete;
   ExternalFiles& operator=(const ExternalFiles&) = delete;
 
-  // For a document that is being opened. False when it has no files. Otherwise some may have gone before, unless the
-  // package is still at its path.
+  // For a document that is being opened. False when it has no files. Otherwise some may have been deleted before they
+  // were held, unless the package is still at its path.
   bool holdFilesOf(const Document*, const ZipPackage&);
-  // The base of a record as it was then. Another process may have renewed the referenced copy since.
+  // The base that a record had when the document was opened. Another process may have renewed the referenced copy
+  // since.
   std::wstring storedBaseOf(const ExternalRecord&, const Document*) const;
   const FilesOfRecovery* filesOfRecovery() const { return m_pRecovered.get(); }  // null for other documents
   ExternalSource sourceOf(const ExternalRecord&, const std::wstring& base) const;
@@ -64,8 +65,8 @@ public:
   bool store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base);
   bool store(const ExternalCopy&, Status&);
 
-  // The package that is going to be saved doesn't name the file any more. One that no saved package has got goes at
-  // once.
+  // The package that is going to be saved doesn't name the file any more. A file that no saved package names is deleted
+  // at once.
   void release(const ExternalRecord&, const std::wstring& base);
   bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);  // False: a saved package may have it.
   // The files of all assets that are set aside now. The package that is going to be saved doesn't name them.
@@ -78,8 +79,8 @@ public:
   void waitForCleanUp();
   static void cleanUp(const CleanUps::Waiting&);  // all in one folder
 
-  // For the folder "DOCUMENT.Blobs" of a document file that was deleted. What other packages name stays, and everything
-  // while somebody holds the folder. Only in a cache that also goes which others have put there or written since.
+  // For the folder "DOCUMENT.Blobs" of a document file that was deleted. Files that other packages name stay, and all
+  // stay while somebody holds the folder. What others have put there or written since is deleted only in a cache.
   static void removeFolder(const std::wstring& path, bool isInCache);
 
 private:

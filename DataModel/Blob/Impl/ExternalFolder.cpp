@@ -15,7 +15,7 @@ namespace {
 constexpr const char* lockName = "/.lock";
 constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less, but its process may be stopped.
 
-// Whoever may write into the folder may need it alone.
+// The lock file gets the folder's permissions, since whoever may write into the folder may need it alone.
 Zip::File openLock(const std::string& folder) {
   const std::string path = folder + lockName;
   constexpr int flags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
@@ -57,8 +57,8 @@ bool ExternalFolder::lock(short kind, EByte byte) const {
   return ::fcntl(m_lock.descriptor(), F_OFD_SETLK, &one) == 0;
 }
 
-// On a share of a Windows server no lock takes the place of another one. So there is a moment without, in which nobody
-// else can get the folder alone: only one at a time has the turn.
+// On a share of a Windows server one lock can't be turned into another, so the shared one is released first. In the
+// moment without a lock nobody else can get the folder alone, since only one at a time has the turn.
 bool ExternalFolder::takeAlone() {
   if (!m_lock || !lock(F_WRLCK, eTurn)) return false;
   lock(F_UNLCK);

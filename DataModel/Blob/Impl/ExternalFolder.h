@@ -1,6 +1,6 @@
 #pragma once
-// A folder of external files. Whoever needs a file in it holds the folder, together with others, and nothing in it is
-// deleted but by one who holds it alone. The lock counts between processes and within one, and ends with its holder.
+// A folder of external files. Whoever needs a file in it holds the folder, together with others. Only one who holds it
+// alone may delete something there. The lock counts between processes and within one, and ends with its holder.
 //
 // The lock is that of the file ".lock" in the folder. It stays while the folder does, since those who may only read
 // the folder can lock it but not make it.
@@ -22,7 +22,7 @@ public:
   // False, at once, when others hold it. On a file system without locks nobody ever has it alone.
   bool takeAlone();
   void shareAgain();
-  bool removeIfEmpty();  // by one who has it alone, and who then has nothing any more
+  bool removeIfEmpty();  // after takeAlone(); true: the folder isn't held any more
 
 private:
   enum EByte { eFolder, eTurn };  // of the file

@@ -20,7 +20,7 @@ namespace bfs = boost::filesystem;
 
 std::wstring keptFolderOf(const std::wstring& copy) { return copy + L".Files"; }
 
-// A document may go on reading the files of a version that has been replaced.
+// Each version has a folder of its own: a document may go on reading the files of one that has been replaced.
 std::wstring versionFolderOf(const std::wstring& copy, const std::wstring& package) {
   struct stat info {};
   ::lstat(ToHString(package).c_str(), &info);
@@ -41,7 +41,7 @@ std::wstring keptBaseOf(const std::wstring& copy, const std::wstring& package) {
   return isKept ? base : std::wstring();
 }
 
-// What lies beside a copy that has not been saved is that of an earlier one.
+// Files beside a copy that has not been saved belong to an earlier copy.
 std::wstring baseOfVersion(const ExternalRecord& record, const std::wstring& copy, const std::wstring& package,
                            const std::wstring& original) {
   const std::wstring kept = keptBaseOf(copy, package), base = kept.empty() ? copy : kept;
@@ -49,8 +49,8 @@ std::wstring baseOfVersion(const ExternalRecord& record, const std::wstring& cop
   return isBeside ? base : fileBehindLink(original);
 }
 
-// A version that an earlier release has kept, or another process where files have no room for notes. Its folder has the
-// time of its package, and what that names is its own.
+// For a version that was kept by an earlier release, or by another process where files have no room for notes. When the
+// folder has the time of its package, the files that the package names are the version's own, and get their notes here.
 void noteKeptVersion(const std::wstring& copy, const bfs::path& version) {
   const std::wstring base = (version / "package").wstring();
   if (MadeFiles::isNoted(version) || versionFolderOf(copy, base) != version.wstring()) return;

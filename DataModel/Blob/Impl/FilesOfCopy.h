@@ -8,9 +8,9 @@
 //   COPY.Files/.lock                     see ExternalFolder.h
 //
 // The time is that of the copy. A version is filled under another name, and gets its own before the copy appears. Its
-// maker holds COPY.Files until then. One who has that alone deletes the files of older versions, unless somebody still
-// has them in use, and what killed makers have left.
-// A save of the copy puts its files beside it, as that of any document does.
+// maker holds COPY.Files until then. Whoever holds that folder alone deletes what killed makers have left, and the
+// files of older versions that nobody has in use. A save of the copy puts its files beside it, as that of any document
+// does.
 #include <boost/system/error_code.hpp>
 #include <string>
 

@@ -1,8 +1,8 @@
 #pragma once
 // The external files of a document that is opened from a recovery copy. The next backup, a save or the close of another
 // document may delete that copy at any time, so the document gets links to them, or plain copies where no link can be
-// made. They lie in a folder of their own among the copies, which is locked as the owner of such a folder does it: when
-// the process was killed, the next clean-up takes it away.
+// made. They lie in a folder of their own among the copies, which is locked like a context folder there: when the
+// process was killed, the next clean-up deletes it.
 #include <memory>
 #include <string>
 #include <vector>

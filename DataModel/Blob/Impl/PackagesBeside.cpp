@@ -26,13 +26,13 @@ bool mayBePackage(const std::string& file) {
   return !stream.is_open() || (start[0] == 'P' && start[1] == 'K');
 }
 
-// Its folder and its name there.
+// The folder of a place, and the name of the file there.
 std::pair<std::wstring, std::wstring> split(const std::wstring& place) {
   const std::size_t slash = place.find(L'/');
   return {place.substr(0, slash), place.substr(slash + 1)};
 }
 
-// None when there may be some that can't be read.
+// None when the file may be a package and can't be read.
 std::optional<PackagesBeside::Places> namedInFile(const std::string& file) {
   if (!mayBePackage(file)) return PackagesBeside::Places();
   Status ignored;
@@ -73,8 +73,8 @@ bool PackagesBeside::areMany() {
   return m_packages.size() >= many;
 }
 
-// Two looks, since one may miss a package that is renamed at that moment under both names: the new one where it has
-// been already, the old one where it comes too late. The folder's time can't spare the second. It may be the same for
+// Looks twice, since one look may miss a package that is renamed meanwhile: it passes the new name before the rename,
+// and the old one after it. The folder's time doesn't tell whether the second look is needed. It may be the same for
 // two changes within some milliseconds, and a save that has just ended here was such a change.
 std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamed(
     const std::map<std::wstring, Places>& wanted) {
@@ -121,7 +121,8 @@ bool PackagesBeside::isMissed(const std::wstring& place) {
   });
 }
 
-// The folder's list spares a question for each file. It may have a name in another form, as where case doesn't count.
+// The folder's list spares a look at each file. It may have a name in another form, as where case doesn't count, so
+// only a name that it lacks is looked for.
 const std::set<std::wstring>& PackagesBeside::missingIn(const std::wstring& folder, const NamedFiles& named) {
   const auto [missing, isNew] = m_missing.try_emplace(folder);
   if (!isNew) return missing->second;

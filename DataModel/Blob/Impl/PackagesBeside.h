@@ -1,7 +1,7 @@
 #pragma once
 // What the packages in a folder name of the files beside them. All documents of the process share one list for each
 // folder. A package is read once, and again when its stamp has changed, so that a look at the folder costs little even
-// with thousands of packages. Free for all threads.
+// with thousands of packages. For any thread.
 #include <map>
 #include <memory>
 #include <mutex>
@@ -29,13 +29,13 @@ public:
   struct Named {
     Places ofDocument, ofOthers;
   };
-  // Which of the places are named now, for each document file that asks. Nothing for one that isn't there, since its
-  // user may have moved it, and for all when a package can't be read. A package that gets another name meanwhile
-  // counts. So does one that names a file of that name in another folder which lacks it: that folder may have been
-  // renamed to this one.
+  // Which of the places are named now, for each document file that asks. There is no answer for a file that isn't
+  // there, since its user may have moved it, and none at all when a package can't be read. A package that gets another
+  // name meanwhile counts. So does one that names a file of that name in another folder which lacks it: that folder may
+  // have been renamed to this one.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
-  // By any package; none when one can't be read. For folders of the library's own, where copies often lack their files
-  // and no user renames anything.
+  // Which of the places any package names; no answer when one can't be read. For folders of the library's own, where
+  // copies often lack their files and no user renames anything.
   std::optional<Places> whichAreNamed(const Places&);
 
 private:

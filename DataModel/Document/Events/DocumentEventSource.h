@@ -18,7 +18,8 @@
 // The events of views, activation and dialogs (documentPreClose, documentClosing, documentSaveAs and the like) are the
 // application's to fire. Receivers are called on the UI thread, but those of documentClosed, documentLeaked,
 // documentLinksLoaded, documentLinksPresaved and documentLineageIdChanged on whichever thread does the work. A receiver
-// cannot close the document that its event is about. One of documentLinksPresaved may change links, but no entities.
+// cannot close the document that its event is about. A receiver of documentLinksPresaved may change links, but no
+// entities.
 #include "DataModel/Document/Events/DocumentEvent.h"
 
 // X(handler, event class, fire operation), in the order of the handlers; Y(handler, event class) is never fired.

@@ -8,7 +8,7 @@
 
 namespace Qv {
 // The assets of a document in their order, as its history records them. Each step has such lists, and most add one
-// asset, take that back or do neither. So they share a growing vector, of which each has the first ones.
+// asset, take that back or do neither. So they share a growing vector, of which each list is a beginning.
 class AssetList {
 public:
   explicit AssetList(const std::vector<Asset*>& assets);
@@ -19,7 +19,7 @@ public:
   std::vector<Asset*> open() const;  // those that haven't been closed
   void append(const AssetHandle& asset);
   void removeLast() { --m_size; }
-  // Appends what the lists have between the parts at which they are alike.
+  // Appends what each list has between the beginning and the end that both have in common.
   static void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetHandle>& onlyA,
                                std::vector<AssetHandle>& onlyB);
 

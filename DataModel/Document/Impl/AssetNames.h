@@ -15,7 +15,7 @@ public:
 
 private:
   std::unordered_multiset<std::wstring> m_folders;
-  // For names with a number: from which to which all are taken. Many assets start with the same name.
+  // By the part of a name before its number, a run of numbers that are all taken. Many assets start with the same name.
   mutable std::unordered_map<std::wstring, std::pair<unsigned, unsigned>> m_taken;
 };
 }

@@ -82,7 +82,7 @@ DocumentImpl::~DocumentImpl() {
   delete m_pLinkMgr.load();
 }
 
-// Its lineage id follows while it is the text of the identifier.
+// The lineage id follows as long as it is the text of the identifier.
 void DocumentImpl::identifier(const boost::uuids::uuid& identifier, bool updateRegistry) {
   AutoSaveGate::pass(m_pDocument);
   const bool lineageFollows = lineageId() == fromUuid(m_identifier);

@@ -55,7 +55,7 @@ public:
 
   // Opening. On failure nothing is left of it.
   static Document* makeByOpen(const FileRequest&, Status&);  // not registered yet
-  // Once it is registered. One that is opened because another refers to it is no root.
+  // Call it once the document is registered. A document that is opened because another refers to it is no root.
   void postOpen(bool isRoot = true);
   static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);  // of a version in the past; else empty
   // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
@@ -65,7 +65,7 @@ public:
   void failOpening(Status&, const std::wstring& timeStamp);  // for the reason in the status, to which it adds
   void discardOpening();                                     // it turned out not to be needed
 
-  // For threads other than the document's own. That one changes its assets, names and paths under the lock, and reads
+  // For threads other than the document's own: that one changes the assets, names and paths under the lock, and reads
   // them without it. A question may ask nothing that takes the lock or calls the application.
   template <class Question>
   auto ask(Question question) const {
@@ -141,8 +141,9 @@ public:
   EChangeType changeType() const { return m_eChangeType; }
   void markChange(EChangeType, bool newVersion);
   void clearChange(bool newVersion);
-  // The asset of another document was saved with a reference as null, because no file has its target here: an undo had
-  // taken that away, or this document was not saved. The asset counts as changed from the next change or save here.
+  // For an asset of another document that was saved with a null reference, because this document's file lacks the
+  // target: an undo had taken that away, or this document was not saved. At the next change or save of this document,
+  // the asset is marked dirty, so that it is saved again.
   void addUserToComplete(Asset*);
   // The stamp changes whenever the document is marked dirty or clean; a smudge leaves it alone. Undo and redo put back
   // the stamp of the state they go to.
@@ -162,7 +163,7 @@ public:
   void markMigrated() { m_bMigrated = true; }
   BackupMarks& backupMarks() { return m_backupMarks; }
   void markNeedsAutoSave() { m_backupMarks.mark(); }
-  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // with its assets'
+  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // also the marks of its assets
   bool needsAutoSave() const;
 
   // Closing
@@ -174,8 +175,8 @@ public:
   bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
   void enterBusy() { ++m_nBusy; }
   void leaveBusy() { --m_nBusy; }
-  // While one lives, a close is refused. It is for operations that call the application in other ways than by events
-  // about this document, which guard themselves.
+  // While one lives, a close is refused. For operations that call the application: its events about this document
+  // refuse a close by themselves, other calls don't.
   class Busy {
   public:
     explicit Busy(DocumentImpl* document) : m_pDocument(document) { document->enterBusy(); }
@@ -195,7 +196,7 @@ public:
   bool isLosingAsset() const { return m_nLosing != 0; }
   bool isAnyAssetCopied() const { return m_nCopied != 0; }
   void countCopied(int change) { m_nCopied += change; }  // by its assets
-  // The same for a save or a copy, which reads the document: another thread that takes it waits.
+  // The same for a save or a copy, which reads the document: another thread that wants to take the document waits.
   class Writing : public Busy {
   public:
     explicit Writing(DocumentImpl* document);
@@ -219,7 +220,7 @@ public:
   AssetList assetList(bool hidden) const;
   std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones; those in memory
   ClosedAssets& closedAssets() const { return *m_pClosedAssets; }  // the others that belong to the document
-  // For steps that tell the application of something: one that its receivers have closed meanwhile is left out.
+  // For steps that tell the application of something: an asset that a receiver has closed meanwhile is left out.
   void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&, bool hidden) const;
@@ -240,7 +241,7 @@ public:
   Segment* docDataSegment();                         // as the provider of its type answers; null without one
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage>);
-  void noteOverwrittenFile() const;  // at the beginning of each save, copy and backup
+  void noteOverwrittenFile() const;  // tells the assets; each save, copy and backup begins with it
   ExternalFiles& externalFiles() const { return *m_pExternalFiles; }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 
@@ -263,14 +264,16 @@ public:
   void redirections(std::shared_ptr<const Redirections> redirections) { m_pRedirections = std::move(redirections); }
   void takeRedirectedIdentity();
   void loadPropertiesData(const IBinaryReadStream*);
-  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // from whether there are any on
+  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // begins at the flag whether there are any
   void loadLinks(const XMLNode& links, Status&);
-  void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow, also below
+  // These two put assets that aren't listed behind the others.
+  void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);
   void orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden);
   const boost::uuids::uuid& activeAssetGuid() const { return m_activeAssetGuid; }
   void activeAssetGuid(const boost::uuids::uuid& guid) { m_activeAssetGuid = guid; }
 
-  // Saving: the first and the last two on the UI thread, the write on any
+  // Saving. Any thread may call save(), which writes the file. preSave(), postSave() and cancelSave() are for the UI
+  // thread.
   void followPath();  // when a symbolic link in it may have been changed since the last save
   void preSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&);
   void save(Status&, DocumentSaveContext*);  // never throws
@@ -403,7 +406,7 @@ private:
     std::atomic<std::uint64_t> m_kept = 0;  // twice the changes that it has seen, and one more for yes
   };
 
-  void setText(std::wstring& text, std::wstring value) {  // one that other threads ask for
+  void setText(std::wstring& text, std::wstring value) {  // for a text that other threads ask for
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     text.swap(value);
   }
@@ -450,7 +453,7 @@ private:
   Document* m_pContextDocumentForRWOpen = nullptr;
   std::wstring m_contextFolderName;
   std::set<Document*> m_topLevelDocumentsContext;
-  std::set<DocumentImpl*> m_namedBy;  // as their context document, or as a top-level one above them
+  std::set<DocumentImpl*> m_namedBy;  // who name this one as their context document, or as a top-level one
   std::wstring m_path;
   std::wstring m_absolutePath;
   std::wstring m_originalPath;  // what a document opened for reference stands for

@@ -67,7 +67,7 @@ bool DocumentImpl::close() {
   return finalClose();
 }
 
-// The destructor ends it.
+// The document's destructor ends the operation.
 void DocumentImpl::startClosingOperation() {
   m_bDocumentClosing = true;
   m_operation.emplace(OperationContext::eDocumentClosing,
@@ -138,7 +138,8 @@ bool DocumentImpl::finalClose() {
   return true;
 }
 
-// What references others goes before them: it holds locks on them. Else deleted and undone assets come first.
+// An asset that references others closes before them, since it holds locks on them. Otherwise deleted and undone assets
+// come first.
 bool DocumentImpl::closeAssets() {
   bool closed = true;
   std::vector<Asset*> assets = collectAllAssets();

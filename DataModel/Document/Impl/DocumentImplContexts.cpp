@@ -1,5 +1,5 @@
 // A document's place in contexts: its context document, the top-level documents above it, and read-write chains. Each
-// of those documents knows who names it, so that its close costs only as much as there are such.
+// of those documents knows who names it, so its close looks only at these.
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentChainVisitor.h"
@@ -156,7 +156,7 @@ void DocumentImpl::recalculateRWChains() {
 
 // Closing
 
-// What outlives its context document goes over to the top-level document that is being opened in that one's place.
+// A document that outlives its context document goes over to the top-level document that is being opened in its place.
 void DocumentImpl::leaveContexts() {
   leaveChains();
   for (Document* const top : std::exchange(m_topLevelDocumentsContext, {})) top->impl()->m_namedBy.erase(this);

@@ -70,8 +70,8 @@ void DocumentImpl::_loadLinks(Status& status) {
   notify(Event::eAfter);
 }
 
-// Following a link writes a copy beside its target, so no link of an archive may lead out of its folder: such a one
-// looks for a file of its name beside the document. What is missing then is dropped, and doesn't fail the open.
+// Following a link writes a copy beside its target, so no link of an archive may lead out of its folder: such a link is
+// led to the file of that name beside the document. What is missing then is dropped, and doesn't fail the open.
 void DocumentImpl::resolveLinksInArchive() {
   for (const auto& [name, link] : linkMgr()->allLinkInfos()) {
     const bool isCloud = link->pathType() == LinkMgmtType::EPathType::eCloudFileItem;

@@ -304,7 +304,7 @@ void DocumentImpl::postOpen(bool isRoot) {
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
 
-// A load changes what the history records, for a moment also when all is loaded.
+// A load changes what the histories of the documents record, for a moment even when everything is loaded already.
 void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& all, Status& status) {
   std::list<Writing> busy;  // no thread takes one meanwhile
   std::list<AutoSaveDisabler> noAutoSave;

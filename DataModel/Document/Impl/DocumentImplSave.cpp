@@ -93,7 +93,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   prepareAssetFolders();
 }
 
-// Relative links lead from where the file will lie.
+// When the path leads to another file now, relative links are led anew from there.
 void DocumentImpl::followPath() {
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   const std::wstring before = mgr->pathsOf(m_pDocument).file;
@@ -141,7 +141,8 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     bool hasFiles = true;
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
-      // After a save as that has failed, the document may come back to its old file with copies of the files there.
+      // A document that comes back to its old path after a failed save as has made new copies of its external files. So
+      // the file there doesn't count as its own.
       const bool isOwnFile = !m_bPathNew && m_pZipPackage->readsFileAt(m_absolutePath);
       if (!isOwnFile) hasFiles = m_pExternalFiles->releaseAllOf(base);
       m_pExternalFiles->setAside(externalRecordsOf(m_detachedAssets, base), base);
@@ -167,8 +168,8 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
   }
 }
 
-// Between XML and binary. What can't be written anew, such as a closed asset, or would have to migrate first, holds the
-// package in its form.
+// Whether the package can change between XML and binary. It keeps its form when it holds anything that can't be written
+// anew, such as a closed asset, or that would have to migrate first.
 bool DocumentImpl::canChangeForm() const {
   const ZipFolder* const root = m_pZipPackage->getRoot();
   if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))

@@ -24,7 +24,8 @@ std::wstring withSlashes(std::wstring path) {
   return path;
 }
 
-// From the root, each run of slashes made one. A backslash is part of a name here, unless the path begins with one.
+// The absolute path, in which each run of slashes is made one. A backslash is part of a name here, unless the path
+// begins with one.
 std::wstring genericKey(const std::wstring& path) {
   std::wstring key;
   key.reserve(path.size());
@@ -422,7 +423,8 @@ std::wstring DocumentMgrImpl::documentTimestamp(const Document* document) const 
   return found == m_filed.end() ? std::wstring() : found->second.timeStamp;
 }
 
-// The names are put together without the lock, when the documents may be gone: the application is asked for versions.
+// The names are put together without the lock, since the application is asked for versions. The documents may be gone
+// by then.
 Document* DocumentMgrImpl::bestDocument(const std::wstring& pathOrName) const {
   const auto names = [](const DocumentImpl& document) { return document.names(); };
   if (Document* const document = this->document(pathOrName)) return document;

@@ -13,7 +13,7 @@ class XRefContext;
 class AutoSaveContext;
 class WriteToDiskSaveContext;
 
-// Distinct pointers in the order of their insertion. Only a walk costs more the more there are.
+// Distinct pointers in the order of their insertion. Only a walk takes longer when there are many.
 template <class T>
 class OrderedPointers {
 public:
@@ -57,8 +57,9 @@ public:
   void addOpeningDocument(Document*, Paths);
   void removeOpeningDocument(Document*);
   void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index
-  // These two make a document step aside that only an undo needs: one that an open has found and that differs from its
-  // files, and the one at a path that another document is to have. That one may refuse.
+  // These two make a document that only an undo needs step aside. The first does so when an open has found one that
+  // differs from its files, and answers null then. The second does so at a path that another document is to have, and
+  // answers false when the document there can't give way.
   static Document* unlessOutdated(Document* found);
   bool makeRoomAt(const std::wstring& path, const Document* newcomer) const;
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
@@ -69,7 +70,7 @@ public:
   void setDocumentTag(const Document*, const std::wstring& tag);
   bool consumeDocumentTag(const Document*, const std::wstring& lineageUrl);  // whether it needs a new identifier
   void removeDocumentTag(const Document*);
-  // A new one at each open of the copy, but the same for all documents that stand for one file at the time.
+  // The identifier is new at each open of the copy, but the same for all documents that stand for one file at the time.
   std::shared_ptr<const boost::uuids::uuid> identifierOfCopy(const std::wstring& file);
 
   void remap(const std::wstring& oldPath, const std::wstring& newPath);
@@ -87,7 +88,7 @@ public:
   unsigned documentCount() const;
   Document* document(unsigned index) const;
   // The document of the file at the path, which may be in another letter case, as users type it. For a path that is
-  // about to be written, `asSpelled` finds only the document whose file that could overwrite.
+  // about to be written, `asSpelled` finds only a document whose file would be overwritten.
   Document* document(const std::wstring& path, bool asSpelled = false) const;
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
@@ -148,15 +149,17 @@ public:
   // open.
   XRefContext* xRefContext(const Document* contextDocument, bool create, int wantedNumber = 0);
   bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
-  // No document has the path any more. Empty: a document has gone, and with it its use of external files.
+  // Call it when no document has the path any more, or with an empty path when a document has gone, and with it its use
+  // of external files. Contexts that have ended then remove what they had to leave there.
   void leaveEndedContexts(const std::wstring& path);
-  static void rescueWorkOfContexts(const Document* assembly);  // that were left beside the files that it references
+  // Keeps the work that killed processes have saved in contexts beside the files that the assembly references.
+  static void rescueWorkOfContexts(const Document* assembly);
   Document* documentXA(const std::wstring& path, const std::wstring& context) const;
   Document* openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path, Document* parent, Status&,
                                bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
   bool canBePromotedForWrite(const Document*) const;
   bool updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain, Status&);
-  // Puts the recovered documents below a recovered one, as far as they were edited or made in its context, back there.
+  // Puts recovered documents back into the context of a recovered one above them, if they were edited or made there.
   void restoreContext(Document* contextDocument, Status&);
   // The files of referenced documents that were recovered after a crash
   void addRecoveredXRefPath(const std::wstring&);
@@ -207,10 +210,10 @@ private:
   std::map<const Document*, std::wstring> m_documentTags;
   std::map<std::wstring, std::weak_ptr<const boost::uuids::uuid>> m_identifiersOfCopies;
   std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
-  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose files are in use without that
+  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose files are still in use
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
-  std::unordered_map<std::wstring, Document*> m_documentsByFile;            // that the path leads to
+  std::unordered_map<std::wstring, Document*> m_documentsByFile;            // by the real path of the file
   std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;
   std::multimap<boost::uuids::uuid, Document*> m_documentsByUuid;
   std::multimap<std::wstring, Document*> m_documentsByLineageId;

@@ -53,7 +53,7 @@ bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Do
 }
 
 // Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
-// those parts' originals. The other parts it shares with the document.
+// those parts' originals. The copy shares the other parts with the document.
 bool hasChangesThatCopiesLack(const Document* document) {
   const XRefContext* const context =
       DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
@@ -134,7 +134,7 @@ void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
   std::erase_if(m_endedContexts, [](const auto& context) { return !context->isInUse(); });
 }
 
-// A recovery brings what was saved in a context back into one, and looks for it where it was.
+// Does nothing during a recovery, which itself brings back what was saved in a context, and looks for it where it was.
 void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
   if (AutoSaveController::get()->inFileRecoveryProcess()) return;
   std::map<std::wstring, XRefContext::Originals> folders;
@@ -191,8 +191,9 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
   return nullptr;
 }
 
-// Promotion takes the document away from all who use it, so only the parent may. That may be edited in the context of
-// the document itself. What is saved in a window of its own belongs into its file.
+// Promotion takes the document away from all who use it, so nobody but the parent may use it. The document must not be
+// the one in whose context the parent is edited, nor one that the application has opened: what is saved there belongs
+// into its file.
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
   Document* const candidate = unlessOutdated(document(path));
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
@@ -309,7 +310,8 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     const Irrevocable irrevocable;
     enterContext(xRefDocument, contextDocument, context.name());
     catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
-    // Its recovery copy would come back in the place of the original, and those that lie with it have to follow it.
+    // Its present backup would be recovered in the place of the original, so it needs a new one. So do the documents
+    // below it, whose backups lie beside it.
     for (Document* const document : walkLinks(xRefDocument))
       if (!AutoSaveController::get()->getAutoSavedFile(document).empty()) document->impl()->markNeedsAutoSave();
   }
@@ -376,7 +378,7 @@ std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& o
   return hasShared ? shared.generic_wstring() : original;
 }
 
-// Of the folder that the document was edited in; 0 when it was made there.
+// The number of the context folder that the document was edited in; 0 when it was made in the context, and has no file.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
   return XRefContext::isFolderName(name) && name.size() <= 6 ? std::stoi(name) : 0;  // no context has a longer one

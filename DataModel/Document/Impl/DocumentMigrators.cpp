@@ -90,7 +90,8 @@ bool DocumentMigrators::canRunNow(bool force) const {
 }
 
 namespace {
-// The number of a migrator tells that all assets have seen it, also one that no save can write.
+// Once the number of a migrator is stored, all assets count as converted. An asset that no save can write would never
+// be converted then.
 void checkAddIns(const Document* document, Status& status) {
   for (const Asset* const asset : document->impl()->collectAllAssets())
     if (asset->isAddInMissing())
@@ -156,7 +157,8 @@ void DocumentMigrators::runIfNeeded(const std::vector<Document*>& documents, boo
       document->impl()->migrators().runIfNeeded(status, force);
 }
 
-// A number is stored only with what its migrator has done, and nothing tells which assets that is in.
+// A number may be stored only together with what its migrator has changed. Nothing tells in which assets that is, so
+// all are marked.
 bool DocumentMigrators::runMigrators(Status& status) {
   if (!hasDueMigrator()) return true;
   m_stage = EStage::eRunningMigrators;
@@ -192,7 +194,8 @@ void DocumentMigrators::fail(const Status& status) {
 
 // Before a save
 
-// Assets that were only loaded have current members, while migrators still wait for their helpers.
+// Assets that were only loaded have current members, but what migrators still have to convert lies in helpers, which no
+// save writes.
 bool DocumentMigrators::isUnfinished() const {
   const bool awaitsDocument = hasDueMigrator() || m_stage == EStage::eRunningMigrators;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();

@@ -29,7 +29,7 @@ public:
   void concernAllAssets() { m_bAllAssets = true; }
 
   void create();                                    // once the file is read
-  DocumentMigrator* find(const std::string& name);  // null when it has run
+  DocumentMigrator* find(const std::string& name);  // null for an unknown name, and when the migration is over
   const std::vector<std::string>& executed() const { return m_executed; }
   void warnOfUnusedWork(Status&) const;  // after a load has handed entities to a migrator that won't run
   void forgetEntities(const Asset*);     // which somebody has handed to a migrator
@@ -38,7 +38,8 @@ public:
   static void runIfNeeded(const std::vector<Document*>&, bool force, Status&);
   bool isNeeded() const;                                       // the document's own step is to come
   bool isPending() const { return m_stage != EStage::eNone; }  // the document keeps its stored numbers
-  // Until the next save: its numbers say that all assets have seen the migrators.
+  // Whether no asset may close before the next save: the numbers that this stores say that all assets have seen the
+  // migrators.
   bool needsAllAssets() const;
   bool isUnrecorded() const { return m_nUnrecorded != 0; }  // a migration is changing the document
   bool isUnfinished() const;

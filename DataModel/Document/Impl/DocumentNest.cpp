@@ -388,7 +388,8 @@ void DocumentNest::use(File& file) const {
   catchAndAlert([&] { file.document->impl()->postOpen(/*isRoot*/ false); });
 }
 
-// These open nothing, but take a target that is open anyway. Receivers of events may have removed some meanwhile.
+// Links that are not followed open nothing, but take a target that is open anyway. Receivers of events may have removed
+// some of the references meanwhile.
 void DocumentNest::bindUnfollowed() {
   for (const Unfollowed& one : m_unfollowed) {
     if (!DocumentMgr::get()->impl()->isAssetInMemory(one.source)) continue;

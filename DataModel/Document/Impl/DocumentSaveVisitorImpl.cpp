@@ -50,7 +50,7 @@ std::vector<const Document*> children(const Document* document) {
   return targets;
 }
 
-// Two that say nearly the same stay the one that came first.
+// Of two reasons that say nearly the same, the first one stays.
 Reason merged(Reason a, Reason b) {
   const auto isOf = [](Reason reason, Reason one, Reason other) { return reason == one || reason == other; };
   if (a == Reason::eNoReason || a == b) return b;
@@ -151,7 +151,7 @@ void IDocumentSaveVisitorImpl::addBlocking(const Document* parent, const Documen
   ofParent.insert(ofParent.end(), blocking.begin(), blocking.end());
 }
 
-// New documents are written just before the one that references them, or not either.
+// New documents are written just before the one that references them, and not at all when that isn't written.
 void IDocumentSaveVisitorImpl::settlePendingChildren(const Document* parent, const Outcome& outcome) {
   const auto pending = m_pendingChildren.extract(parent);
   if (!pending) return;

@@ -62,7 +62,7 @@ void giveUpChanges(Document* document) {
   impl->clearNeedsAutoSave();
 }
 
-// Its references may change at any moment.
+// Whether another thread has the document or one that references it. Then its references may change at any moment.
 bool isInUseByOtherThread(const Document* document) {
   return Occupation::isWithOtherThread(document) ||
          std::ranges::any_of(AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false),
@@ -180,8 +180,8 @@ void DocumentUse::releaseHeldDocuments() {
     if (forgetHeld(held)) held->impl()->use().releaseLock(/*closing*/ !held->impl()->use().isInWindow());
 }
 
-// Follows references and holds down from this document, and ends each hold on one that leads to the user. Whichever of
-// its assets leads on, a document stays open as a whole.
+// Follows references and holds down from this document, and ends each hold on one that leads to the user. A document
+// stays open as a whole, so it doesn't matter which of its assets leads on.
 void DocumentUse::endHoldsOn(const Document* user) {
   if (user->lockCount() == 0) return;  // Nobody holds a document that is being opened.
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
@@ -219,7 +219,7 @@ void DocumentUse::releaseOwnLock(bool closing) {
   releaseLock(closing);
 }
 
-// One without any lock belongs to whoever has opened it, but for a copy that nothing references yet.
+// A document without any lock belongs to whoever has opened it, unless it is a copy that nothing references yet.
 bool DocumentUse::isShown() const {
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{m_pDocument};
@@ -237,7 +237,7 @@ bool DocumentUse::isShown() const {
   return false;
 }
 
-// A close that waits for the next tasks, or for the end of an undo's need, isn't wanted any more.
+// A close that waits for the next tasks, or until no undo needs the document, isn't wanted any more.
 void DocumentUse::enterWindow() {
   if (m_nLockCount == 0 || !isShown()) m_bCloseHeldBack = false;
   m_bInWindow = true;

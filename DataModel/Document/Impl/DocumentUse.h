@@ -1,8 +1,8 @@
 #pragma once
 // Who keeps a document open, and who shows it.
 //
-// References, the documents that hold it for an undo, and the application's locks keep it open. When it is to close
-// meanwhile, that waits for the release of the last of them.
+// A document is kept open by references, by documents that hold it for an undo, and by the application's locks. A close
+// that is asked for meanwhile waits for the release of the last of them.
 //
 // The references that an undo may bring back hold their documents open, and show them as they were. For everybody else
 // a document that only an undo needs has closed: `isShown` answers false. It steps aside when its files differ and
@@ -23,16 +23,16 @@ public:
 
   // Locks. Any thread may take and release one.
   void addLock() { ++m_nLockCount; }
-  // closing: with a wish of its own to close the document. Not at once: a close for which it was the last lock waits
-  // for the next tasks.
+  // `closing`: the release also asks for the document's close. Without `atOnce`, a close that waited for this last lock
+  // comes with the next tasks.
   void releaseLock(bool closing, bool atOnce = true);
   unsigned lockCount() const { return m_nLockCount; }
   void addOwnLock();  // the same two for the application's locks
   void releaseOwnLock(bool closing);
-  // For a close: whether a lock forbids it, which then waits for the last release. Not when it is running already.
+  // For a close: whether a lock holds it back until the last release. False when a close is running already.
   bool holdBackClose(bool isClosing);
   void closeIfHeldBack();
-  bool close();  // then also those whose last lock goes with it
+  bool close();  // also closes the documents that lose their last lock by it
   // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
   static void closeOnly(const std::vector<Document*>&);
 
@@ -53,8 +53,9 @@ public:
   bool holds(const Document*) const;
   bool isHeld() const { return m_nHolders != 0; }
   void releaseHeldDocuments();
-  // For a new reference to this document. Whatever is held open from here and leads to its user could never close, and
-  // the references for which it is held can't come back: they would close a cycle.
+  // Call it when `user` gets a reference to this document. It ends the holds, here and below, on documents that lead to
+  // the user: these could never close, and the references for which they are held can't come back, since they would
+  // close a cycle.
   void endHoldsOn(const Document* user);
 
 private:

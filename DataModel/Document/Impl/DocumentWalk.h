@@ -10,8 +10,8 @@
 namespace Qv {
 class Document;
 
-// The documents that a walk looks into. Those of a worker's walk stay open until it ends: the UI thread could close
-// them meanwhile, and now waits, which takes far less time than a close has for it.
+// The documents that a walk looks into. A worker's walk keeps them open: a close on the UI thread waits until the walk
+// ends, which takes far less time than a close waits at most.
 class WalkedDocuments {
 public:
   WalkedDocuments() = default;

@@ -17,7 +17,7 @@
 
 namespace Qv {
 namespace {
-// What an operation is about: the last one of the first three that is there, and what that lies in.
+// What an operation is about: a segment, an asset or a document, with what that lies in.
 struct Subject {
   const Document* document = nullptr;  // null for a standalone segment, and for a history without a document
   const Asset* asset = nullptr;
@@ -50,8 +50,8 @@ Refusal saving(const Subject& subject) {
              : nullptr;
 }
 
-// A copy has put its own blob folders in the place of the assets', and takes changes for its own doing. What the
-// package holds of a new copy can be read only by the load that completes that copy.
+// A copy has put its own blob folders in the place of the assets', and would take a change for one that it has made
+// itself. What the package holds of a new copy can be read only by the load that completes that copy.
 Refusal copying(const Subject& subject) {
   if (subject.document) AutoSaveGate::pass(subject.document);  // most who ask are about to change it
   const bool isCopying = subject.asset ? subject.asset->impl()->isBeingCopied()
@@ -59,7 +59,7 @@ Refusal copying(const Subject& subject) {
   return isCopying ? L"This cannot be done while %1% is being copied. A task can do it afterwards." : nullptr;
 }
 
-// Its entities go one after the other, and what is changed in it now is in no history.
+// The entities of the asset go one after the other, and what is changed in it now is in no history.
 Refusal losingAnAsset(const Subject& subject) {
   const bool isLosing = subject.asset ? subject.asset->impl()->isClosing()
                                       : subject.document && subject.document->impl()->isLosingAsset();
@@ -105,7 +105,7 @@ Refusal inEvent(const Subject& subject) {
              : nullptr;
 }
 
-// It may hear of any entity in the middle of a change.
+// A script's function may hear of any entity in the middle of a change.
 Refusal inScript(const Subject& subject) {
   const void* const place = subject.segment ? static_cast<const void*>(subject.segment) : subject.document;
   return place && ScriptedCall::concerns(place) ? L"This cannot be done while a script's function hears of an entity."
@@ -144,7 +144,8 @@ Refusal sharedCopy(const Subject& subject) {
              : nullptr;
 }
 
-// An undo could not bring back a reference to what is the document itself by then.
+// Whether an undo may bring back a reference to the file at the path. It couldn't if the document itself were saved
+// there.
 bool mayReferenceAgain(const Document* document, const std::wstring& path) {
   return std::ranges::any_of(document->impl()->use().heldDocuments(), [&](const Document* held) {
     return LinkUtility::isSameFile(LinkUtility::originalPathOf(held), path) || LinkUtility::referencesFile(held, path);

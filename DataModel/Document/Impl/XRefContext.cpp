@@ -39,8 +39,8 @@ bool failToCopy(Status& status, const std::wstring& path) {
   return failInContext(status, "ContextCopyFailed", "%1% could not be copied for editing in context.", path);
 }
 
-// Each save enters its version into the list that the file holds, so whatever was saved on top of the file has it among
-// the earlier ones.
+// Each save enters its version into the list that the file holds. So a file that contains the work of another file
+// lists that file's last version.
 bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
   if (haveSameBytes(file, original)) return false;
   ClosedFileEditor savedFile(file), originalFile(original);
@@ -60,8 +60,8 @@ bool isOfAnotherFolder(const std::wstring& file, const std::wstring& original) {
   return !saved || !present || saved->m_docIdentifier != present->m_docIdentifier;
 }
 
-// What was changed in the context of a file beside a part, perhaps by a process that was killed, isn't written over. It
-// stays, or goes on under another name when the original is newer.
+// When a file beside a part was changed in the context, perhaps by a process that was killed, its copy isn't written
+// over. It stays, or is kept under another name when the original is newer.
 bool makeRoomForNeighbour(const boost::filesystem::path& copy, const boost::filesystem::path& source) {
   boost::system::error_code error;
   if (boost::filesystem::symlink_status(copy, error).type() != boost::filesystem::regular_file ||
@@ -81,7 +81,7 @@ bool isPackage(const boost::filesystem::path& file) {
          ZipPackage::IsZipPackage(file.wstring());
 }
 
-// For a copy whose work its original or another version has.
+// Removes a copy whose saved work is also in its original or in another version.
 void removeKept(const boost::filesystem::path& copy) {
   MadeFiles::note(copy);
   MadeFiles::remove(copy);
@@ -125,8 +125,8 @@ std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& fold
 
 bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original, bool amongCopies) {
   if (!lacksWorkOf(original, file)) return true;
-  // Another program may be keeping its own work beside the same original. In turn, each finds a free name. Where the
-  // lock can't be had, the work is kept all the same.
+  // Another program may be keeping its own work beside the same original. The lock lets them take turns, so that each
+  // finds a free name. Where it can't be had, the work is kept all the same.
   const FolderLock turn(Path(original).parent_path(), std::chrono::seconds(10));
   std::wstring other;
   bool isKept = false;
@@ -143,7 +143,8 @@ void XRefContext::rescueSavedWork(const std::wstring& folderOfCopies, const Orig
   const Path copies(folderOfCopies);
   struct stat info {};
   if (::lstat(copies.c_str(), &info) != 0 || !S_ISDIR(info.st_mode)) return;
-  // Disks of this machine count a folder's subfolders, which spares reading the names of all shared copies.
+  // On a local disk the number of links tells whether the folder has subfolders, which spares reading the names of all
+  // shared copies.
   if (info.st_nlink == 2 && !NetworkDrive::holds(copies.string())) return;
   boost::system::error_code error;
   for (boost::filesystem::directory_iterator entry(copies, error), end; !error && entry != end; entry.increment(error))
@@ -301,9 +302,9 @@ void XRefContext::removeFolders() {
   });
 }
 
-// Documents may have been made here too. What others have put into the folder stays, and the folder with it. The backup
-// of a save that was killed is as it was made. In the temporary folder nothing tells where the original is, so there
-// saved work stays, too: an assembly with that part finds it.
+// Documents may have been made in the folder, too. What others have put into the folder stays, and the folder with it.
+// The backup of a killed save is still as it was made, so it goes. In the temporary folder nothing tells where the
+// original is, so there saved work stays, too: an assembly with that part finds it.
 void XRefContext::removeFolder(const Path& folder) {
   const Path temporary = LinkUtility::realPath(PathInfo::temporaryDirectory(/*create*/ false).wstring());
   const bool isBesideOriginals = !PathInfo::subDirectoryOf(temporary, folder);

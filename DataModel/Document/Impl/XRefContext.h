@@ -17,7 +17,7 @@
 namespace Qv {
 class Status;
 
-// For the UI thread. Its end leaves the files where they are.
+// For the UI thread. The destructor leaves the files where they are.
 class XRefContext {
 public:
   explicit XRefContext(int number) : m_number(number) {}
@@ -42,9 +42,9 @@ public:
   int number() const { return m_number; }
   std::wstring name() const { return std::to_wstring(m_number); }
 
-  // The path that the private copy of `source` has, which is the original or a copy of it. Its folder is made and
-  // locked. Where saved work can't be kept beside the original, none lies at that path. Empty, with the reason in the
-  // status, when that fails.
+  // The path for the private copy of `source`, which is the original or a copy of it. The call makes and locks the
+  // folder. When saved work couldn't be kept beside the original, it chooses a path where none lies. Empty on failure,
+  // with the reason in the status.
   std::wstring placeCopy(const std::wstring& source, const std::wstring& original, Status& status);
   // Copies the source to that path, and with it the files beside it whose names begin with its stem, unless the context
   // has those already. Saved work that lies at that path, also that of a process that was killed, is kept as in
@@ -58,7 +58,8 @@ public:
   // the folder with its lock. A document that got another path reads its external files here until it is saved there,
   // so a folder with such files stays until a documentLeft() after its close.
   void removeFiles();
-  // The document of the copy has closed, or got another path. Empty: try again what had to stay.
+  // Call it when the document of the copy has closed, or got another path. An empty path only tries again to remove
+  // what had to stay.
   void documentLeft(const std::wstring& copy);
   bool isInUse() const { return !m_copies.empty() || !m_folders.empty(); }
 
@@ -75,7 +76,7 @@ private:
   };
   struct Folder {
     std::unique_ptr<const FolderLock> lock;
-    bool isOfLibrary;             // also when a process that was killed has left it
+    bool isOfLibrary;             // made by the library, perhaps in a process that was killed
     bool holdsSavedWork = false;  // that could not be moved
   };
 

@@ -21,7 +21,7 @@ struct IndexedLinks {
   std::unordered_map<const LinkMgr*, std::unordered_map<std::wstring, std::unordered_set<LinkInfo*>>> resting;
   std::unordered_map<const LinkInfo*, std::wstring> restingPaths;
   std::unordered_map<std::wstring, LinksByManager> byLineage;
-  std::unordered_map<const LinkInfo*, std::pair<std::wstring, const LinkMgr*>> lineages;  // as they are filed there
+  std::unordered_map<const LinkInfo*, std::pair<std::wstring, const LinkMgr*>> lineages;  // where byLineage has each
 };
 
 IndexedLinks& indexedLinks() {

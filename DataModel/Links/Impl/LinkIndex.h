@@ -1,6 +1,7 @@
 #pragma once
-// Which links have a document as their open target, and which belong to a manager. Through it a link never outlives its
-// knowledge of either, and what happens to a document costs only as much as there are links to it.
+// Knows which links have a document as their open target, and which belong to a manager. When a document or a manager
+// ends, its links are found here and forget it. What happens to a document so costs only as much as there are links to
+// it.
 #include <functional>
 #include <set>
 #include <string>
@@ -23,8 +24,9 @@ public:
   // The names, in order, of the manager's links to the document, and of those with the lineage URN.
   static std::vector<std::wstring> linkNames(const LinkMgr*, const Document* target);
   static std::vector<std::wstring> linkNames(const LinkMgr*, const std::wstring& lineageUrn);
-  // A link without an open target waits for one. Whoever has found that nothing open is its target lets it rest; then
-  // only a document at its resolved path can become that, until the link changes and is reconsidered.
+  // A link without an open target waits for one. Whoever has found that no open document is its target calls rest().
+  // From then on only a document at its resolved path can become the target, until the link changes and reconsider() is
+  // called.
   static void rest(LinkInfo&);
   static void reconsider(LinkInfo&);
   // The names, in order, of the manager's waiting links; without `all`, of those that may have the target.

@@ -55,7 +55,7 @@ bool usesLinkName(const Asset* asset, const std::wstring& name) {
   return false;
 }
 
-// Also those that an undo or redo may bring back. A step may close some.
+// Takes the step for all assets, also for those that an undo or redo may bring back. A step may close some of them.
 void forEachAsset(const Document* document, const std::function<void(Asset*)>& step) {
   std::vector<Asset*> assets = document->impl()->collectAllAssets();
   const std::set<Asset*>& detached = document->impl()->detachedAssets();
@@ -94,7 +94,7 @@ LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* cont
 
 LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
-// Each new link asks. The registry knows the real path of most documents; for the others it is looked up once.
+// Every new link asks for it. The registry knows the real path of most documents; for the others it is looked up once.
 std::wstring LinkMgrImpl::sourceDocPath() const {
   const std::wstring path = m_pSaveContext ? m_pSaveContext->path() : LinkUtility::originalPathOf(m_pDocument);
   if (m_pDocument)
@@ -143,7 +143,7 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
   if (!removeAll && link->m_useCount > 0) --link->m_useCount;
   if (!removeAll && link->m_useCount > 0) return true;
   links.erase(found);
-  if (&links == &m_links) {  // Each takes some along that nothing has any more.
+  if (&links == &m_links) {  // Each removal drops a few entries whose links are gone.
     auto next = std::next(m_removedLinks.insert_or_assign(name, link).first);
     while (next != m_removedLinks.end() && next->second.expired()) next = m_removedLinks.erase(next);
   }
@@ -355,7 +355,7 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
 std::wstring LinkMgrImpl::nameInHistory(const LinkPtr& link) {
   if (!link->isPersistent()) return link->name();
   std::wstring name =
-      std::to_wstring(reinterpret_cast<std::uintptr_t>(link.get()));  // It stays as long as the manager.
+      std::to_wstring(reinterpret_cast<std::uintptr_t>(link.get()));  // The link lives as long as the manager.
   const std::lock_guard lock(m_lock);
   m_linksInHistory.emplace(name, link);
   return name;

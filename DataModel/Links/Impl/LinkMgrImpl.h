@@ -108,7 +108,7 @@ public:
   static void describeAuxiliary(LinkInfo&, const Document* target);  // Marks a persistent one as indirect.
   // For a link that a reference in XML names. That form stores no attributes, so nothing else tells an indirect link.
   static void restoreIndirectMark(const LinkPtr&);
-  bool hasReferenceWith(const std::wstring& name) const;  // Whether an asset of the document references through it.
+  bool hasReferenceWith(const std::wstring& name) const;  // Whether an asset reference of the document uses that link.
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // Undo streams name persistent links in a way of their own, since one may be renamed or removed before the undo.
@@ -132,14 +132,14 @@ private:
   LinkPtr find(const Links&, const std::wstring& name) const;
   LinkPtr findForRepair(const std::wstring& name);
   std::vector<LinkPtr> linksTo(const Links&, const Document* target) const;
-  std::vector<LinkPtr> linksWaitingFor(const Links&, const Document* target) const;  // And some others that wait.
+  std::vector<LinkPtr> linksWaitingFor(const Links&, const Document* target) const;  // Also a few that wait for others.
   bool isTargetOf(LinkInfo&, const Document*) const;
   LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
   bool remove(Links&, const std::wstring& name, bool removeAll);
   LinkPtr removedLink(const std::wstring& name) const;
   void rename(const LinkPtr&, const std::wstring& newName);
   std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // No value while that cannot be told.
-  std::optional<std::set<std::wstring>> namesInUse() const;           // The same with those that references name.
+  std::optional<std::set<std::wstring>> namesInUse() const;           // Also those that asset references use.
   static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
   std::wstring pathToStore(const std::wstring& path, EPathType) const;
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;

@@ -47,8 +47,8 @@ bool LinkMgrImpl::leadsTo(const LinkInfo& link, const Document* document) {
   return LinkUtility::isSameFile(originalOf(link), LinkUtility::originalPathOf(document));
 }
 
-// A link stores the original, whatever it is given. A relative link's path leads from the base, another one's from the
-// current folder.
+// Whatever path is given, a link stores that of the original. A path given for a relative link leads from the base, any
+// other from the current folder.
 std::wstring LinkMgrImpl::pathToStore(const std::wstring& path, EPathType type) const {
   if (type == EPathType::eNoPath || path.empty()) return LinkUtility::originalFilePath(path);
   const boost::filesystem::path given(path);
@@ -57,7 +57,8 @@ std::wstring LinkMgrImpl::pathToStore(const std::wstring& path, EPathType type) 
       isFromBase ? (boost::filesystem::path(sourceDocPath()).parent_path() / given).wstring() : path));
 }
 
-// What the resolvers make of such a link; null when they cannot find the file, or find another one than the target.
+// A link to the path as the resolvers resolve it. Null when they cannot find the file, or find another one than the
+// target.
 LinkMgrImpl::LinkPtr LinkMgrImpl::tryPath(const std::wstring& path, const Document* target, EPathType type) const {
   const std::wstring base = sourceDocPath();
   const auto trial = std::make_shared<LinkInfo>(base, path, L"", type, ICloudBrowserUtilities::get()->regionId(base));
@@ -95,7 +96,8 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
   } else {
     const std::wstring original = LinkUtility::originalPathOf(target);
     const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
-    // An undo may bring back what used a copy, or a part that is held open for that, while the file is away.
+    // An undo may bring back a reference while its file is missing. The target is then a copy, or held open for the
+    // undo.
     const bool isForUndo = target->openedForReference() || target->impl()->use().hasSteppedAside() ||
                            (m_pDocument && m_pDocument->impl()->use().holds(target));
     if (persistent && !trial && !isForUndo) return nullptr;
@@ -113,7 +115,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::addOrReuse(const LinkPtr& wanted, const Docume
   wanted->m_useCount = 1;
   const LinkPtr link = insert(wanted->isPersistent() ? m_links : m_transientLinks, wanted);
   if (link == wanted) {
-    RedirectionsStreamLinkResolver::end(*link);  // that of a former link of the name
+    RedirectionsStreamLinkResolver::end(*link);  // the redirection of a former link of that name
   } else {
     const Document* const present = link->toDocument();
     if (target && present ? present != target : !leadToSameFile(*link, *wanted)) return nullptr;
@@ -164,7 +166,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateLink(const Document* target, ELink
 LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateAuxiliaryLink(const Document* source, const Document* target,
                                                             bool persistent) {
   const std::lock_guard lock(m_findOrCreateLock);
-  // An undo stream may outlive a link of the file, which goes with the last use.
+  // An undo stream uses a transient link, since it may outlive a persistent one, which goes with its last use.
   if (LinkPtr link = persistent ? linkInfo(target) : transientLinkInfo(target)) return link;
   const EPathType pathType = source->isCloud() || target->isCloud() ? EPathType::eCloudFileItem : EPathType::eRelative;
   const LinkPtr link = createLink(fromUuid(UuidGenerator::generateRandomUuid()), target, ELinkType::eAuxiliary,
@@ -201,7 +203,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createUnresolvedLink(const std::wstring& name,
   return insertOrUse(former, addUse);
 }
 
-// Cloud links know their target by its URNs.
+// Cloud links know their target by its URNs, so the paths of local ones alone are compared.
 std::wstring LinkMgrImpl::nameOfCopy(const LinkInfo& source) const {
   const std::wstring resolved = source.resolvedToPath();
   const auto leadsElsewhere = [&](const LinkInfo& link) {

@@ -43,8 +43,8 @@ std::wstring urnWithoutVersion(const std::wstring& urn) {
   return version == std::wstring::npos ? std::wstring() : urn.substr(0, version);
 }
 
-// The folder of the file, or for one in "_XRef_" the folder that holds that. The names alone count: a cache has folders
-// of its own there, which LinkUtility::folderOfOriginal may not take for those of copies.
+// The folder of the file, or for one in "_XRef_" the folder that holds that. Only the names count: a cache has folders
+// of its own there, which LinkUtility::folderOfOriginal doesn't always know as folders of copies.
 boost::filesystem::path rootOfCloudPaths(const std::wstring& file) {
   boost::filesystem::path root = boost::filesystem::path(file).parent_path();
   const auto lastName = [&] { return foldedCase(root.filename().wstring()); };
@@ -95,8 +95,8 @@ void resolveFollowedLink(const std::shared_ptr<LinkInfo>& link, Status& status) 
   if (!isResolved && !LinkUtility::isRecoveryCDLink(link)) reportUnresolved(*link, status);
 }
 
-// What was edited or made in a context is recovered before the documents that use it, and so is what came back from an
-// earlier crash and has no file yet. Null for any other target.
+// The target of the link if it is a document that is recovered before those that use it, else null. Such are parts that
+// were edited or made in a context, and documents that came back from an earlier crash and have no file yet.
 const Document* recoveredTargetOf(LinkInfo& link) {
   std::vector<Document*> candidates;
   if (link.toPath().empty())
@@ -225,7 +225,7 @@ void LinkMgrImpl::resolveLinks(Status& status) {
   }
 }
 
-// The open does not follow such a link, but it has to know its target when another link or a later use opens that.
+// The open does not follow such a link. But the link has to know its target when another link or a later use opens it.
 void LinkMgrImpl::expectTarget(LinkInfo& link) {
   const std::wstring original = LocalPathLinkResolver::findOriginal(link, link.pathType());
   if (original.empty() || link.m_pToDocument) return;

@@ -52,8 +52,8 @@ bool hasOlderComponent(const JSONNode& data, const std::string& lineageUrn, int 
 
 using ConcernedLinks = std::vector<std::shared_ptr<LinkInfo>>;
 
-// A version also concerns links whose targets use the design. Without one only the links to the design itself can be
-// meant, which an index has: all parts of an assembly may be saved at once.
+// When a version is known, links whose targets use the design are concerned as well. Otherwise it is only the links to
+// the design itself. The index finds these, which matters when all parts of an assembly are saved at once.
 ConcernedLinks linksConcerned(const LinkMgr& manager, const std::wstring& lineageUrn, bool hasVersion,
                               const Document* saved) {
   ConcernedLinks concerned;

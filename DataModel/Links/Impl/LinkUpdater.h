@@ -10,7 +10,7 @@ namespace Qv {
 class LinkUpdater final : public DocumentEventSite, public DataReadyEventSite {
 public:
   static LinkUpdater& get();
-  static void listenToDocuments();  // From the first link on: without a receiver, document events cost next to nothing.
+  static void listenToDocuments();  // Once a link exists: without a receiver, document events cost next to nothing.
   ~LinkUpdater() override;
 
   // The document's links go on leading to their files, and the links to it follow it.

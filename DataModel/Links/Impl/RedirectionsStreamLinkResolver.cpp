@@ -95,7 +95,7 @@ void RedirectionsStreamLinkResolver::load(DocumentImpl* document, const std::str
   document->redirections(redirections);
 }
 
-// The package keeps its stream, which may even get a new entry for the link. So the link remembers what has ended.
+// The package keeps its redirections, and may even get a new one for the link. So the link remembers which has ended.
 void RedirectionsStreamLinkResolver::end(LinkInfo& link) {
   if (const Redirections::Target* const target = redirectedTarget(link))
     link.addAttribute(endedAttribute, target->relativePath);

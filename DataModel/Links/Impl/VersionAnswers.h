@@ -1,6 +1,6 @@
 #pragma once
-// The waits for the answers whether targets are the latest versions. Hardly any link is ever waited for, so all of them
-// share one lock and one condition.
+// Where threads wait for the answer whether a link's target is the latest version. That hardly ever happens, so all
+// links share one lock and one condition.
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -14,6 +14,6 @@ struct VersionAnswers {
 
   std::mutex mutex;
   std::condition_variable arrived;
-  std::chrono::milliseconds longestWait{20'000};  // from the question on
+  std::chrono::milliseconds longestWait{20'000};  // since the lookup began
 };
 }

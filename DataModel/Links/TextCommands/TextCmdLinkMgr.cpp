@@ -50,7 +50,7 @@ std::wstring typedLinkPath(const std::wstring& path, LinkMgmtType::EPathType typ
   return type == LinkMgmtType::EPathType::eNoPath ? path : LinkUtility::absolutePath(path);
 }
 
-// No undo takes a link back, so the next save has to write it even then.
+// No undo takes back a change of links, so even after an undo the next save has to write it.
 void markRelinked(Document* document) {
   document->markDirty(/*newVersion*/ true);
   document->impl()->noteLastingChange();

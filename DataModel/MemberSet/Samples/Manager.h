@@ -24,10 +24,10 @@ public:
   void dept(const std::wstring& dept);
   std::wstring& deptToChange();
 
-  // A managed employee refers back to the manager and observes it when it can.
+  // A managed employee refers back to the manager and observes it if its class is an observer.
   const std::vector<StrongRef<Employee>>& manages() const;
   void addManages(StrongRef<Employee> employee);
-  void removeManages(unsigned int index);  // the employee keeps its reference back
+  void removeManages(unsigned int index);  // the employee goes on referring to the manager
   void removeManages(StrongRef<Employee> employee);
   const std::list<StrongRef<Employee>>& groups() const;
   void addGroups(const StrongRef<Employee>& employee);

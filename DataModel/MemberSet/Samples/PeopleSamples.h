@@ -12,7 +12,7 @@ inline constexpr const char* topManagerRoot = "George";
 void makeEmployees(Segment* segment);
 void makeSimplePersons(Segment* segment);  // three roots, the last one with something in every container
 void makeOneOfEach(Segment* segment);      // a simple person, two workers, a manager and a student, all of them roots
-// The name goes to the entity, also when a former sample has it: that one's root stays under another name.
+// Makes the entity a root of that name. When a former sample has the name, its root gets another one.
 void addRoot(const StrongRef<Entity>& entity, const std::string& name);
 }
 }

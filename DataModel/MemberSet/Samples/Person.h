@@ -42,7 +42,7 @@ public:
   unsigned int arrayCount() const { return m_arrayCount; }
   void arrayCount(unsigned int count);  // the array has to have as many elements
   const float* arrayData() const { return m_pArrayData; }
-  void arrayData(float* data);  // made by new[]; this and the next two take what they are given
+  void arrayData(float* data);  // made by new[]; the setters of the three pointers take ownership
   float* arrayDataToChange();
   const std::vector<unsigned int>* parentsPhoneNos() const { return m_parentsPhoneNos; }
   void parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned int index);

@@ -61,7 +61,8 @@ void MigratorImpl::addValueInstance(void* instance, ValueMetaType* metaType, con
   markAsRequiredToRun();
 }
 
-// Comparing two references is slow. Sorted by what their order begins with, each enters the set at its end.
+// Comparing two references is slow. So they are first sorted by segment and id, with which their order begins: then
+// each enters the set at its end.
 const std::set<StrongRef<Entity>>& MigratorImpl::entitesToMigrate() {
   std::vector<std::tuple<unsigned, uint64, StrongRef<Entity>*>> sorted;
   for (Added& added : m_added)

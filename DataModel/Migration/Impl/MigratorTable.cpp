@@ -35,7 +35,7 @@ void MigratorTable::fill(Slot& slot, bool isDue) {
   slot.migrator = migrator;
 }
 
-// The last one of the name. Most tables are never asked, so no index is made for it.
+// Finds the last declaration of the name. Most tables are never asked, so there is no index of names.
 std::size_t MigratorTable::find(const std::string& name) const {
   std::size_t index = m_slots.size();
   while (index != 0 && m_slots[index - 1].name != name) --index;

@@ -36,7 +36,8 @@ public:
   MigratorTable(const MigratorTable&) = delete;
   MigratorTable& operator=(const MigratorTable&) = delete;
 
-  // On any loading thread. One that is missing is made now, and is due if `runsWhenAsked`. Null: it is not registered.
+  // On any loading thread. A migrator that isn't there yet is made now, and is due if `runsWhenAsked`. Null when its
+  // class is not registered.
   Migrator* migrator(const std::string& name, bool runsWhenAsked);
   bool isDeclared(const std::string& name) const { return find(name) != 0; }
 

@@ -63,7 +63,7 @@ public:
   void migrate() override;
 };
 
-// Moves the id of version 4 there.
+// Moves the id of version 4 into that value, too.
 class StudentMSegmentMigrator : public SegmentMigrator {
 public:
   StudentMSegmentMigrator() : SegmentMigrator("StudentMSegmentMigrator") {}

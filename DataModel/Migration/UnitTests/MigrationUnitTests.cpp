@@ -147,7 +147,7 @@ void checkDocumentRuns(const MigratorNames& expected) {
   checkRuns("docMigratorNames", ranDocumentMigrators(), expected);
 }
 
-// All that the context declares for assets, between others.
+// The asset migrators that the context declares, between the given ones.
 MigratorNames declaredMigrators(MigratorNames before = {}, const MigratorNames& after = {}) {
   before.insert(before.end(), {"TestDummyServerAssetMigrator", "TestEntityAddedAssetMigrator", "StudentMAssetMigrator",
                                "SimplePersonMAssetMigrator", "TestAlwaysRunMeIfMigrationAssetMigrator"});

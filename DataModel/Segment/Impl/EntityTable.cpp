@@ -5,7 +5,7 @@
 
 namespace Qv {
 namespace {
-// For the holder of the segment's lock, whom an atomic step would cost more than all the rest.
+// Only the holder of the segment's lock may call this. An atomic subtraction would take longer than all the rest.
 unsigned int subtractOne(std::atomic<unsigned int>& count) {
   const unsigned int left = count.load(std::memory_order_relaxed) - 1;
   count.store(left, std::memory_order_relaxed);

@@ -13,9 +13,10 @@
 #include <vector>
 
 namespace Qv {
-// Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock and without a
-// look at an entity, whose own thread may be deleting it. Changes need the segment's lock, but for the entities of a
-// stream that several threads read. Ids far beyond those that a segment gives away itself lie in a map.
+// Ids are dense from 0, so each is a place in pages of pointers. Any thread reads these without a lock, and without
+// looking at an entity, which its own thread may be deleting. Changes need the segment's lock, except while several
+// threads read a stream (see share). Entities whose ids are far beyond those that a segment gives away itself lie in a
+// map.
 class EntityTable {
 public:
   EntityTable() = default;

@@ -170,10 +170,11 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
     m_segment.loadHighestId(nextId);
   } else if (const SegmentImpl::Positions& positions = m_segment.entityPositions(); !positions.empty()) {
     m_segment.updatePersistedHighestId(positions.back().first + 1);
-    m_segment._resetNextAvailableId(positions.back().first);  // or references that are read before them find no entity
+    // Otherwise references that are read before their targets would find none.
+    m_segment._resetNextAvailableId(positions.back().first);
   }
   if (version >= 5) m_segment.xSegRefTable().load(m_pReadStream);
-  m_segment.clearPersistedMaxMigratorNumbers();  // a module that the file doesn't name has not been applied
+  m_segment.clearPersistedMaxMigratorNumbers();  // the data has seen no migrator of a module that the file doesn't name
   if (version >= 8) readMigratorNumbers();
 }
 

@@ -260,7 +260,8 @@ void SegmentImpl::_resetNextAvailableId(uint64 id) {
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
 }
 
-// The next new entity gets the id above it. Who goes on after a save without a load gives the id itself away.
+// After a load the next new entity gets the id above the stored one. Whoever goes on working after the save, without a
+// load, gives away the stored id itself.
 void SegmentImpl::loadHighestId(uint64 id) {
   updatePersistedHighestId(id);
   if (id < getHighestId()) return;

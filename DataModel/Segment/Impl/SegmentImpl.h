@@ -37,7 +37,7 @@ public:
   SegmentImpl(const SegmentImpl&) = delete;
   SegmentImpl& operator=(const SegmentImpl&) = delete;
 
-  // May be asked about any address that was a segment's once; false from the start of its closing on.
+  // False as soon as the segment starts to close. Any address that was once a segment's may be asked about.
   static bool isLiveSegment(const Segment* segment) {
     return segment && segment->m_bLive.load(std::memory_order_acquire);
   }
@@ -114,8 +114,9 @@ public:
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
   static bool isStorableId(uint64 id) { return id < 1ull << 63; }  // a larger id or counter in a file means damage
-  // An entity's class is known once it is constructed. The segment keeps those whose class wants a call before saves,
-  // so that a backup need not look at each entity while the UI thread waits.
+  // Called for each entity once it is constructed, since only then its class is known. The segment remembers the
+  // entities whose class wants a call before saves, so that a backup need not look at each one while the UI thread
+  // waits.
   void noteComplete(const Entity* entity);
   void entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const;
   uint64 _getAndIncrementNextAvailableId() {
@@ -124,9 +125,10 @@ public:
   }
   uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
   void _resetNextAvailableId(uint64 id);
-  // Another document may have been saved with a later version of this one's file. What it names and this version has
-  // never had is awaited: no new entity gets such an id, and references to it stay as they are stored.
-  void await(uint64 id);  // what a file names; no effect on an id that was given away
+  // Another document may have been saved with a later version of this segment's file, and name entities that this
+  // version has never had. Their ids are awaited: no new entity gets one of them, and references to them stay as they
+  // are stored.
+  void await(uint64 id);  // an id that a file names; no effect if it was given away
   bool isAwaited(uint64 id) const;
   bool awaitsAny() const { return m_endOfAwaitedIds.get() != 0; }
   void loadHighestId(uint64 id);
@@ -160,7 +162,7 @@ public:
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_stored.metaTypes; }
   void findEntityMetaTypes();                                       // for the records, before a bulk stream is read
-  bool storesOlderTypes() const { return m_stored.hasOlderTypes; }  // than those of now; known from then on
+  bool storesOlderTypes() const { return m_stored.hasOlderTypes; }  // older ones than now; known from then on
   static MetaType* findStoredType(const MetaTypeRecord& record);    // loads its add-in if need be; null: unknown
   bool storesMetaType(const std::string& identifier) const;
   UnknownTypes& unknownTypes() { return m_unknownTypes; }
@@ -207,7 +209,7 @@ public:
   void prepareSegmentMigrators();
   SegmentMigrator* segmentMigrator(const std::string& name);
   void segmentMigrateIfNeed(Status& status);
-  bool acceptMigration();  // after the whole load has succeeded: marks and numbers. True: it has been migrated.
+  bool acceptMigration();  // when the whole load has succeeded: sets the marks and numbers; true if it was migrated
   void clearSegmentMigrators();
   MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
   void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);
@@ -224,7 +226,7 @@ public:
   void addUncheckedRef(UncheckedRef ref);  // on any thread
   std::vector<UncheckedRef> takeUncheckedRefs();
 
-  // Strong references into other segments that the last save of the document has written.
+  // References into other segments that the last save of the document has written.
   struct ForeignRef {
     uint64 ownerId;
     const Member* member;  // null for a named value
@@ -235,7 +237,7 @@ public:
   };
   void addWrittenForeignRef(const ForeignRef& ref);  // on any thread
   std::vector<ForeignRef> takeWrittenForeignRefs() { return std::exchange(m_writtenForeignRefs, {}); }
-  // The assets to which such references wait, since their documents are not open. By guid.
+  // The guids of the assets for which such references wait, since their documents are not open.
   void addAwaitedAsset(const std::wstring& guid);  // on any thread
   std::set<std::wstring> takeAwaitedAssets() { return std::exchange(m_awaitedAssets, {}); }
   bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
@@ -325,7 +327,7 @@ private:
   std::atomic<uint64> m_nextAvailableId = 0;
   std::atomic<uint64> m_backedUpHighestId = 0;
   RisingId m_endOfAwaitedIds;
-  std::vector<std::pair<uint64, uint64>> m_passedOverIds;  // from the first to before the second
+  std::vector<std::pair<uint64, uint64>> m_passedOverIds;  // ranges: the first id, and the one after the last
   Roots m_roots;
   std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;  // the keys of m_roots by entity id, sorted
   std::vector<StrongRef<Entity>> m_heldEntities;

@@ -65,7 +65,8 @@ void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
   m_heldEntities.push_back(entity);
 }
 
-// An entity looks into the segment when it dies, so that must be after the lock, and no container may be half changed.
+// An entity looks into the segment when it dies. So it must die after the lock is released, and while no container is
+// half changed.
 void SegmentImpl::dropEntities() {
   clearSegmentMigrators();
   clearMigrationHelpers();
@@ -87,7 +88,8 @@ void SegmentImpl::releaseEntities() {
   m_bMetaLoaded = m_bBulkLoaded = m_bBulkLoading = false;
 }
 
-// Owners in a circle would outlive their roots. A damaged file can hold such, and then no application could end them.
+// Entities that own each other in a circle would outlive their roots. A damaged file can hold some, and no application
+// could end them.
 void SegmentImpl::releaseEntities(const std::vector<Segment*>& segments) {
   for (const Segment* const segment : segments) segment->impl()->releaseEntities();
   std::vector<Entity*> left;
@@ -149,7 +151,7 @@ void SegmentImpl::reportLeaks() const {
   QV_ALERT(message);
   if (OS::platformIsUIThread()) logReferrers(m_pInterface, entities);  // other documents belong to that thread
 
-  // Those that others of them own would go with their owners. A long list helps nobody.
+  // Leaves out entities that others of them own, since they would go with their owners. A long list helps nobody.
   if (entities.size() > 1000) entities.resize(1000);
   std::set<const Entity*> owned;
   for (Entity* const current : entities) {

@@ -32,7 +32,7 @@ unsigned int SegmentImpl::addPersistedMetaType(MetaTypeRecord record) {
   return index;
 }
 
-// The base types are those of now, which the member sets know.
+// The records name the present base types, which the member sets know.
 unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* metaType) {
   const MemberSet* const memberSet = memberSetOf(metaType);
   MetaType* const base = memberSet && memberSet->base() ? memberSet->base()->meta() : nullptr;

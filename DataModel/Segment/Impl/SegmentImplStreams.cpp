@@ -1,4 +1,5 @@
-// Loading and saving: first what the segment is, then its entities; the other way round when it is written.
+// Loading and saving. A load reads first what the segment is, then its entities; a save writes them the other way
+// round.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -64,7 +65,7 @@ bool SegmentImpl::isStoredInBinary() {
   return !folder || !folder->getPart(XmlMetaStream::metaStreamPartName());
 }
 
-// Never where a save context writes: a segment may be loaded meanwhile.
+// Never the folder that a save context writes to, since the segment may be loaded during that save.
 const ZipFolder* SegmentImpl::storedFolder() {
   if (m_pSegmentTestor) return streamFolder();
   const ZipFolder* const folder = m_pAsset->impl()->packageAssetFolder();

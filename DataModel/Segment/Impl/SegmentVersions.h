@@ -15,7 +15,7 @@ using VersionDetails = std::vector<std::pair<const wchar_t*, std::wstring>>;  //
 [[noreturn]] void refuseVersion(std::wstring message, const VersionDetails& details, const std::string& code);
 [[noreturn]] void refuseNewerVersion(const wchar_t* message, const VersionDetails& details, const SegmentImpl& segment);
 
-// With the versions of the software that stored the segment and of this one at the end.
+// Appends the versions of the software that stored the segment and of this software.
 VersionDetails withSoftwareVersions(VersionDetails details, const std::string& persistedVersion);
 VersionDetails streamerVersions(const SegmentImpl& segment, std::uint32_t currentVersion);
 VersionDetails metaTypeVersions(const SegmentImpl& segment, const MetaType& metaType, std::uint32_t persistedVersion);

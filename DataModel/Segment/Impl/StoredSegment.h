@@ -32,12 +32,13 @@ private:
 };
 
 // What a segment's streams in the package hold besides its entities. Later saves and references of other segments need
-// it as it is there, so whoever writes or reads streams elsewhere exchanges it for the time.
+// it as the package has it. So whoever writes or reads streams elsewhere puts another one in its place for that time.
 struct StoredSegment {
   using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
 
   explicit StoredSegment(Segment* segment) : xSegRefTable(segment) {}
-  // What a save begins with: references keep their keys, and no id is given away twice. It makes all the rest anew.
+  // What a save begins with: references keep their keys, and no id is given away twice. The save makes all the rest
+  // anew.
   StoredSegment next() const {
     StoredSegment next(xSegRefTable.owningSeg());
     next.xSegRefTable = xSegRefTable;
@@ -54,7 +55,7 @@ struct StoredSegment {
   std::vector<boost::uuids::uuid> previousVersions;
   std::vector<MetaTypeRecord> metaTypes;
   std::unordered_map<const UniqueString*, unsigned int> metaTypeIndices;
-  bool hasOlderTypes = false;  // than those of now; known once the entities have been read
+  bool hasOlderTypes = false;  // older versions of types than the present ones; known once the entities have been read
   Positions entityPositions;
   Positions commonDataPositions;
   RisingId highestId;

@@ -25,7 +25,7 @@ std::wstring describe(const UniqueString* identifier, const std::vector<MetaType
 }
 }
 
-// A file outside the package is copied into the asset, or not: there is nothing that could keep the rest.
+// What a file outside the package holds is copied into the asset. Nothing could keep there what is unknown.
 bool UnknownTypes::isFromOutside() const { return m_pSegment->impl()->segmentTestor(); }
 
 void UnknownTypes::add(const UniqueString* identifier) {

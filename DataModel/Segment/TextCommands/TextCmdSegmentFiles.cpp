@@ -54,7 +54,7 @@ TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& par
   const bool withEntities = parameters.hasFlag(L"Bulk");
   if (!withEntities && !parameters.hasFlag(L"Meta")) return {};
 
-  // The settings come back unless others are loaded.
+  // The asset's settings come back unless the file brings others.
   TransactionUtil::Transactor exchange(holdsOnlySettings ? segment->asset() : nullptr, "Segment.Load");
   if (holdsOnlySettings) segment->removeRoot(AssetSettings::segmentRootId());
   Status status;

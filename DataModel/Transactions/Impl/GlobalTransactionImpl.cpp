@@ -53,7 +53,7 @@ private:
 };
 
 namespace {
-// It can be ended now; what is still open inside it ends first.
+// Whether the part can be ended now. What is still open inside it ends first.
 bool isOpen(const Transaction* part) {
   const Transaction* open = part->mgr()->currentTransaction();
   while (open && open != part) open = open->parent();
@@ -64,8 +64,8 @@ bool isInnermost(const Transaction* part) { return part->mgr()->currentTransacti
 
 bool canChange(const Transaction* part) { return Occupation::refusal(Occupation::eTransact, part->mgr()).empty(); }
 
-// Only these are sure to be open: a part ends with its document. What another thread than the UI thread owns stays open
-// anyway, and the locks of documents are the UI thread's.
+// The documents to lock. They are surely open, since a part ends with its document. On a worker there are none to lock:
+// what it owns stays open anyway, and only the UI thread locks documents.
 std::set<Document*> documentsOf(const std::vector<Transaction*>& parts) {
   std::set<Document*> documents;
   if (WorksFor::current() != WorksFor::uiThread) return documents;
@@ -239,7 +239,8 @@ void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operatio
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
 
-// What a history lets go may have been the last that kept another document of this transaction open. It closes after.
+// What a history lets go of may have been the last to keep another document of this transaction open. The lock lets
+// that close only afterwards.
 void GlobalTransactionImpl::clear(const wchar_t* lockName, void (TransactionImpl::*clearList)()) {
   Process process(*this);
   OwnedDocuments owned;

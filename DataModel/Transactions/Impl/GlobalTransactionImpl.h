@@ -13,8 +13,8 @@ class OwnedDocuments;
 class TransactionImpl;
 class TransactionMgr;
 
-// The documents may belong to several threads. Each looks only at the parts in its own, and may take them away; the
-// list of all parts has a lock.
+// The documents may belong to several threads. Each thread looks only at the parts in its own documents, and may take
+// them out of the list of all parts, which has a lock.
 class GlobalTransactionImpl {
 public:
   GlobalTransactionImpl(GlobalTransaction* facade, const std::wstring& userName, const std::wstring& cmdKey,
@@ -33,7 +33,7 @@ public:
 
   void commit(bool handOver);
   void abort(bool handOver);
-  void replay(bool undoing, Occupation::EOperation);  // that of a replay which begins, or takes these documents along
+  void replay(bool undoing, Occupation::EOperation);  // eReplay begins a replay, eFollow goes on with one
   void clearDoneChanges();
   void clearUndoneChanges();
   void destroyTxns();
@@ -42,12 +42,12 @@ public:
   const std::wstring& userName() const { return m_userName; }
   const std::wstring& cmdKey() const { return m_cmdKey; }
   Change::EChangeType type() const { return m_type; }
-  // Both empty while a part asks in turn.
+  // Both are empty while an operation on all parts runs, since a part may ask for them in turn.
   std::wstring toString() const;
   std::wstring toDetailedString(unsigned level) const;
 
 private:
-  // In their order. Each is found at once, since thousands of documents may share a step.
+  // The parts in the order in which they came. Each is found at once, since thousands of documents may share a step.
   class Parts {
   public:
     void add(Transaction* part) { m_places.emplace(part, m_parts.insert(m_parts.end(), part)); }

@@ -1,6 +1,6 @@
 #pragma once
-// Changes with every history, so that an answer that looks into many of them can be kept until then. Whether a step can
-// be undone is asked at each update of a menu, and hundreds of documents may share it.
+// A number that changes with every history. As long as it is the same, an answer that depends on many histories can be
+// kept. Whether a step can be undone is asked at each update of a menu, and hundreds of documents may share it.
 #include <atomic>
 #include <cstdint>
 #include <type_traits>

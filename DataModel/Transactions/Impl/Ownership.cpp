@@ -60,7 +60,8 @@ void Ownership::settle() const {
   }
 }
 
-// A save waits for whoever takes the document from inside an event of that save.
+// A thread that is inside an event of a save may take the document although that save reads it: the save waits for the
+// thread.
 bool Ownership::canTake(std::uint32_t thread) const {
   if (m_pConnected->nTaken != 0) return m_owner == thread;
   if (std::ranges::any_of(m_pConnected->all, [](const Ownership* one) { return one->m_nKept != 0; }))
@@ -94,8 +95,9 @@ void Ownership::wait(std::unique_lock<std::mutex>& lock, std::uint32_t thread) {
   waits().erase(thread);
 }
 
-// In this order: a backup that begins meanwhile sees that a thread wants the documents, or is seen at the gate. One of
-// a document that is connected after that is stopped by the first change there.
+// First says that this thread wants the documents, and then passes the gate: so a backup that begins meanwhile sees the
+// one or is stopped by the other. A backup of a document that is connected only later is stopped by the first change
+// there.
 void Ownership::take() {
   const std::uint32_t self = WorksFor::current();
   std::unique_lock lock(takes);
@@ -154,8 +156,8 @@ void Ownership::whenBack(std::function<void()> call) {
   call();
 }
 
-// Another thread says that it wants the document before it looks at what is changed here without the lock. So one of
-// the two sees the other.
+// Counts first, and then looks whether another thread wants the document. That thread says so first, and then looks at
+// the count. So one of the two sees the other without a lock here.
 bool Ownership::keep() {
   if (WorksFor::current() != WorksFor::uiThread) return false;
   ++m_nKept;

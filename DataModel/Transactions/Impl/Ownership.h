@@ -2,8 +2,8 @@
 // Which thread a document belongs to, with its history.
 //
 // That is the UI thread until another one takes it. The owner may take it again, and it goes back to the UI thread when
-// it has been given back as often. Whoever reaches a document that may be another thread's asks here, or through
-// Occupation. An operation that finds documents by itself also keeps them for as long as it works on them
+// it has been given back as often as it was taken. Whoever reaches a document that may be another thread's asks here,
+// or through Occupation. An operation that finds documents by itself also keeps them for as long as it works on them
 // (OwnedDocuments), since the application can't know that no thread may take them meanwhile.
 //
 // The end of an entity changes those that it observes and those that observe it. So documents are connected from the
@@ -39,25 +39,26 @@ public:
     return self == WorksFor::uiThread || self != m_owner;
   }
 
-  // Waits for its owner, and for whoever keeps it or a connected one. Throws instead when that one waits for this
-  // thread.
+  // Waits for its owner, and for whoever keeps it or a connected document. Throws instead when the owner waits for this
+  // thread, perhaps through others.
   void take();
   bool takeIfMine();  // false when another thread owns it
   void giveBack();
   // Calls it once the UI thread has the document: at once, or on the thread that gives it back. Another one may have
   // taken it again by then.
   void whenBack(std::function<void()> call);
-  // The UI thread keeps a document for every operation, and mostly no other thread wants one. Then it only counts,
-  // which takes no lock. False when it has to take the document after all.
+  // Keeps the document for one operation of the UI thread until letGo. That only counts and takes no lock, since there
+  // are many such operations and mostly no other thread wants the document. False when one does, or on another thread:
+  // then the document has to be taken.
   bool keep();
   void letGo();
   // False, and nothing is done, when the calling thread doesn't own both.
   bool connect(Ownership& other);
 
-  // What a thread waits for that takes the document. A save or a copy reads it:
+  // Called around a save or a copy, which reads the document: a thread that takes it waits for the end.
   void startReading();
   void endReading();
-  // A transaction is open. Only a thread that takes the document along with another one waits for that.
+  // Whether a transaction is open. Only a thread that takes the document along with another one waits for its end.
   void setInTransaction(bool);
   bool isInTransaction() const { return m_bInTransaction; }  // for any thread
 
@@ -78,7 +79,7 @@ private:
   std::atomic<std::uint32_t> m_owner = WorksFor::uiThread;
   std::atomic<bool> m_bHandedOver = false, m_bInTransaction = false;
   std::atomic<unsigned> m_nKept = 0;
-  // The others are locked.
+  // One lock for all documents guards the rest.
   std::shared_ptr<Connected> m_pConnected;  // with this one
   unsigned m_nOthers = 0;                   // times that others than the UI thread have taken it, or wait to
   int m_nTaken = 0;                         // by the owner

@@ -30,8 +30,8 @@ public:
   void add(Bulletin* bulletin);
   void remove(Bulletin* bulletin);
   void removeZombieBulletins();  // at every depth
-  // An entity knows the bulletin that records it. Until it has let go of one, at the start of a child transaction,
-  // there is no second one here.
+  // False while no object can have two bulletins here. An entity gets a second one only when it has let go of the
+  // first, at the start of a child transaction.
   bool needsCompression() const { return m_bNeedsCompression; }
   void setNeedsCompression() { m_bNeedsCompression = true; }
   void forbidRedo() { m_bRedoable = false; }  // a state that it needs could not be kept
@@ -41,7 +41,7 @@ public:
   std::span<const Change> undoneChanges() const { return m_undoneChanges.all(); }
   Transaction* transactionToUndo(bool allowUncommitted, bool skipUnidentified) const;
   Transaction* transactionToRedo() const { return Change::findFirstTransaction(undoneChanges()); }
-  // By address, the pointer may be stale.
+  // Compares addresses alone, so the pointer may be stale.
   bool isDoneChild(const Transaction* child) const { return positionOfDoneChild(child) < m_doneChanges.size(); }
   bool isListed() const { return m_place != EPlace::eNowhere; }  // by its parent, as a done or undone child
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
@@ -67,7 +67,7 @@ public:
   void postAbortUnidentifiedChanges();
   static std::vector<Bulletin*> _compressEntityBulletins(std::vector<Bulletin*> bulletins);
 
-  // Hooks; the first before a child starts.
+  // Hooks. preStart is called before a child starts.
   void preStart();
   // Calls the hook of all bulletins but those of entities, for which these hooks do nothing.
   void tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const;
@@ -139,7 +139,7 @@ private:
   std::size_t endOfIdentified() const;  // behind the last one
   std::size_t endOfParts() const;       // behind the last one of a global transaction
   std::size_t childrenUpTo(const Transaction* child) const;
-  void limitSkipped(std::size_t children);  // before those behind change their places
+  void limitSkipped(std::size_t children);  // call it before the children behind these change their places
 
   Transaction* m_pInterface;
   std::wstring m_userName, m_cmdKey;
@@ -158,7 +158,7 @@ private:
 
   // Done entries up to this index precede the last undo or redo; bulletins after it are dropped by the next one.
   std::int32_t m_nUnidentifiedBoundary = -1;
-  std::uint32_t m_nStartTold = 0;  // done entries that know of a start since they were recorded
+  std::uint32_t m_nStartTold = 0;  // this many of the first done entries have been told of a start
   Historic<Change::EChangeType> m_type;
   Historic<EPlace> m_place = EPlace::eNowhere;
   bool m_bTrackUnidentified = false;

@@ -9,7 +9,7 @@
 #include <utility>
 
 namespace Qv {
-// --- The done list. Its marks follow each change of it.
+// --- The done list. Each change of it brings the marks that belong to it up to date.
 
 void TransactionImpl::appendDone(Change change) {
   if (Transaction* child = change.transaction()) {
@@ -129,8 +129,8 @@ void TransactionImpl::destroyUndone() {
   while (!m_undoneChanges.empty()) destroyEntry(m_undoneChanges.popFront());
 }
 
-// What is older than a done transaction, or was done after an undone one, builds on states that are lost with it. Of
-// what is older, some may be outside the transaction that is still open here.
+// What is older than a done transaction, or was done after an undone one, builds on states that are lost with it. The
+// older changes are also those before the open transactions around it.
 std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
   std::vector<Change> taken;
   const EPlace place = child->impl()->m_place;
@@ -163,7 +163,7 @@ void TransactionImpl::clearDoneChanges() {
   m_bOthers = hasOpenChild() && m_doneChanges.back().transaction()->impl()->m_bOthers;
   if (!m_pParent) return;
   if (const Document* const document = m_pTransactionMgr->document()) document->impl()->noteLastingChange();
-  m_pParent->impl()->clearDoneChanges();  // which is older, and builds on what is lost
+  m_pParent->impl()->clearDoneChanges();  // its changes are older, and build on what is lost
 }
 
 void TransactionImpl::clearUndoneChanges() {
@@ -189,7 +189,7 @@ void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
 
 // --- Undo and redo
 
-// Menus ask often what can be undone.
+// Menus ask often what can be undone, so the children that were passed over are remembered.
 template <class Skips>
 std::size_t TransactionImpl::endOfOthers(Range& skipped, Skips skips) const {
   std::size_t i = m_doneChildren.size();

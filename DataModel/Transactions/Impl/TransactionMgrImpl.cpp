@@ -137,7 +137,7 @@ const TransactionMgrImpl::Phase TransactionMgrImpl::abortPhases[] = {
     &TransactionMgrImpl::postAbort};
 
 void TransactionMgrImpl::preAbort(Transaction* transaction) {
-  catchAndAlert([&] { compressBulletins(transaction); });  // newest first, the states lead back without it, too
+  catchAndAlert([&] { compressBulletins(transaction); });  // may fail: unmerged states lead back as well
   tellTransactors(&ITransactor::preAbort);
   preNotify(transaction, /*undoing*/ true);
   tellBulletins(transaction, &Bulletin::preAbort, /*reverse*/ true);
@@ -288,7 +288,7 @@ void TransactionMgrImpl::makeCurrent(Transaction* transaction) {
   m_pOwnership->setInTransaction(transaction != m_pSessionTransaction);
 }
 
-// Until the end of an operation no thread takes the document along with another one.
+// Keeps the document for an operation: until its end, no thread takes it along with another one.
 bool TransactionMgrImpl::keep(OwnedDocuments& kept) const {
   return QV_CHECK(kept.add(m_pInterface), L"This cannot be done before another thread has given the document back.");
 }

@@ -40,7 +40,7 @@ public:
 
   Transaction* currentTransaction() const { return m_pCurrentTransaction; }
   Transaction* sessionTransaction() const { return m_pSessionTransaction; }
-  void setCurrentTransaction(Transaction* transaction);  // not out of the session transaction
+  void setCurrentTransaction(Transaction* transaction);  // does nothing while that is the session transaction
   void setCurrentTransactionUserName(const std::wstring& name);
   GlobalTransaction* getActiveGlobalTransaction();
   bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
@@ -48,7 +48,8 @@ public:
   bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
-  // The UI thread may ask for one while a worker is just taking the document. It then waits for that, or is refused.
+  // Atomic, since the UI thread may read a flag just when a worker takes the document. It then waits for the worker, or
+  // is refused.
   class Flag {
   public:
     operator bool() const { return m_bSet.load(std::memory_order_relaxed); }
@@ -67,7 +68,7 @@ public:
     Flag& flag;
     const bool before;
   };
-  // The scope in which the history lets go what the application has recorded in it: that has destructors and hooks.
+  // Held while the history lets go of what the application has recorded in it, whose destructors and hooks then run.
   [[nodiscard]] FlagScope forgetting() { return FlagScope(m_bForgetting); }
   bool isForgetting() const { return m_bForgetting; }
 
@@ -89,7 +90,8 @@ public:
   // The phases of each replay. A global transaction takes all its documents through one before the next.
   using Phase = void (TransactionMgrImpl::*)(Transaction*);
   static const Phase abortPhases[4], undoPhases[4], redoPhases[4];
-  static void (TransactionMgrImpl::*const dropPhases[2])();  // what was recorded beside transactions since a replay
+  // These drop what was recorded outside transactions since the last undo or redo.
+  static void (TransactionMgrImpl::*const dropPhases[2])();
 
   // Destroys a transaction at the end of an abort, unless the abort failed before it had left its parent.
   struct DestroyAborted {
@@ -97,12 +99,13 @@ public:
   };
   using Aborted = std::unique_ptr<Transaction, DestroyAborted>;
 
-  // Why a step can't be undone (redone) in all documents that it takes along; empty when it can. They need no open
-  // transaction beside it, and no other thread may own one. The calling thread keeps them from now on. For a replay
-  // that is to begin (eReplay) or to go on (eFollow), each document is asked, too.
+  // Why a step can't be undone (redone) in all documents that it takes along; empty when it can. None of them may have
+  // another transaction open beside its part of the step, or belong to another thread. The calling thread keeps them
+  // from now on. For a replay that is to begin (eReplay) or to go on (eFollow), Occupation is asked about each
+  // document, too.
   static std::wstring refusalToReplay(const Transaction* step, bool undoing, OwnedDocuments&,
                                       std::optional<Occupation::EOperation> now = {});
-  // When not, an alert tells why.
+  // Whether that can be done now; if it can't, an alert tells why.
   static bool canReplayNow(const Transaction* step, bool undoing, OwnedDocuments&, Occupation::EOperation);
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
 
@@ -115,7 +118,8 @@ public:
   bool canHandOver(const Transaction* transaction) const;
   void handOverChildren(Transaction* transaction);
 
-  // One object is left with as few bulletins as possible. mergeBulletins returns those; the others become zombies.
+  // These leave each object with as few bulletins as possible. mergeBulletins returns the ones that stay; the others
+  // become zombies.
   static void compressBulletins(Transaction* transaction);
   static std::vector<Bulletin*> mergeBulletins(std::vector<Bulletin*> bulletins);
   static void setBulletinCompressionEnabled(bool enabled);  // off in tests of other bulletins than those of entities

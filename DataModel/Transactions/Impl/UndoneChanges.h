@@ -41,6 +41,6 @@ private:
   }
 
   std::vector<Change> m_changes;
-  std::size_t m_first = 0;  // what lies before it is room
+  std::size_t m_first = 0;  // the entries before it are free
 };
 }

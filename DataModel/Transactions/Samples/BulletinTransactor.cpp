@@ -157,7 +157,7 @@ void TransactedStringBulletin::onPreRedo(Transaction*) {
   repoint(mgr()->currentTransaction()->undoneChanges(), m_pString);
 }
 
-// The other bulletins of the id know the string that was deleted.
+// The other bulletins of the id still point to the string that was deleted.
 void TransactedStringBulletin::repoint(std::span<const Change> changes, TransactedString* string) const {
   for (const Change& change : changes) {
     if (const Transaction* transaction = change.transaction()) {

@@ -51,7 +51,7 @@ void DataModelTransactor::RunningReplays::letGoOf(const Asset* asset) {
   std::vector<StrongRef<Entity>>& held = s_here->m_held;
   const auto first = std::stable_partition(held.begin(), held.end(),
                                            [=](const StrongRef<Entity>& entity) { return entity->asset() != asset; });
-  const std::vector<StrongRef<Entity>> ended(first, held.end());  // Their ends may have others held.
+  const std::vector<StrongRef<Entity>> ended(first, held.end());  // Their destructors may add others.
   held.erase(first, held.end());
   for (const StrongRef<Entity>& entity : ended) entity->m_bHeldByTransactor = false;
 }

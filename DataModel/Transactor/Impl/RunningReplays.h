@@ -23,7 +23,7 @@ public:
   static void letGoOf(const Asset*);         // which closes, since a receiver may close another document
   static void noteMadeAgain(const Entity*);  // one that was lost; its creation is told at the end
 
-  class Joining {  // the scope of that
+  class Joining {  // the scope in which documents join in
   public:
     Joining() = default;
     explicit Joining(TransactionMgr* history) { add(history); }

@@ -7,7 +7,8 @@
 namespace Qv {
 class TextCommandParameters;
 
-// The document type of a name; for no name the only one there is. "VelkornDocument" is made when it is missing.
+// Finds the document type of a name, or without a name the only one there is. When that fails without a name or for
+// "VelkornDocument", it makes a type for tests.
 class DocumentTypeFinder {
 public:
   DocumentTypeFinder() : DocumentTypeFinder(std::string()) {}

@@ -181,7 +181,7 @@ bool UnitTestUtils::closePass() {
   return DocumentMgr::get()->documents() < before;
 }
 
-// Those that reference others come before them.
+// Documents that reference others come before those.
 std::vector<Document*> UnitTestUtils::documentsToClose() const {
   std::vector<Document*> documents;
   std::vector<Asset*> assets;

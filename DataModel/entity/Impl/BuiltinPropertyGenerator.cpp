@@ -58,7 +58,7 @@ bool addArray(Entity& entity, const JSONRef& array) {
 }
 
 bool BuiltinPropertyGenerator::onAddProperty(StrongRef<Entity> entity, const JSONRef& member, std::wstring&) {
-  // In the entity's JSON that key stands for the member.
+  // In the entity's JSON, such a key stands for a member of its class.
   if (JSONGetMembersVisitor::isKeyOfClass(member.name(), entity.target())) return false;
   if (bool flag = false; member.get(flag)) return add(*entity, member, flag);
   if (int integer = 0; read(member, integer)) return add(*entity, member, integer);

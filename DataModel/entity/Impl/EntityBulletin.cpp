@@ -35,7 +35,7 @@ public:
     return m_numbers[{type, type.flag}] = static_cast<unsigned int>(m_types.size() - 1);
   }
   const DataChange::EChangeType& operator[](unsigned int number) const {
-    return number == 1 ? DataChange::eAll : m_types[number];  // nearly always 1, and the vector takes its time
+    return number == 1 ? DataChange::eAll : m_types[number];  // nearly always 1, and the vector is slow
   }
 
 private:

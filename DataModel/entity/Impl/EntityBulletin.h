@@ -11,9 +11,9 @@ namespace Qv {
 class Entity;
 class UniqueString;
 
-// It knows its entity by segment and id, since the entity may die and be made again. States lie in the manager's
-// temporary stream, and a replay writes whole states back. The entity points to the one bulletin that records it now;
-// that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
+// A bulletin knows its entity by segment and id, since the entity may die and be made again. States lie in the
+// manager's temporary stream, and a replay writes whole states back. The entity points to the one bulletin that records
+// it now; that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
 class EntityBulletin final : public Bulletin {
 public:
   static constexpr int changeTypeBits = 16;
@@ -74,9 +74,9 @@ private:
   // Where the stream has the state before the transaction. A creation has none, and keeps the number of states that
   // there were then.
   uint64 m_beforePosition : EntityTxnStream::positionBits;
-  uint64 m_changeType : changeTypeBits;  // the number of the set; only few occur
-  // As one run of 15 bytes, clang 14 writes these fields back with a byte of the next bulletin, perhaps another
-  // thread's.
+  uint64 m_changeType : changeTypeBits;  // the number of the set of kinds; only few sets occur
+  // This parts the fields. Were they one run of 15 bytes, clang 14 would write them back with a byte of the next
+  // bulletin, perhaps another thread's.
   uint64 : 0;
   uint64 m_afterPosition : EntityTxnStream::positionBits;  // of the state before the last undo
   uint64 m_metaType : 21 = 0;                              // the number of its identifier; 0: not noted yet

@@ -23,7 +23,7 @@ struct Writer : ScopedLock {
 };
 constexpr std::size_t longList = 32;
 
-// The observer as an entity whose subscription belongs to the state of its subject in this segment; null: it is none.
+// The observer, if it is an entity whose subscription belongs to the state of its subject in this segment; else null.
 Entity* recordedObserver(IEntityObserver* observer, const Segment* subjects) {
   Entity* const entity = interfaceOf<Entity>(observer);
   return entity && entity->segment() && !EntitySubjects::belongsToObserver(entity, subjects) ? entity : nullptr;
@@ -97,7 +97,7 @@ void EntityObservers::add(IEntityObserver* observer, int& position) {
   const auto size = static_cast<int>(m_observers.size());
   const bool isTaken = position >= 0 && position < size && m_observers[position];
   if (position < 0 || (isTaken && isNotifying())) position = size;  // a running notification counts positions
-  // First: an observer that isn't listed here must not keep this address.
+  // The memory is taken first: when that fails, the observer must not keep the address of a list that doesn't have it.
   if (m_observers.size() == m_observers.capacity()) m_observers.reserve(2 * m_observers.size() + 1);
   if (!observer->impl().add(this, position)) {
     position = placeOf(observer);
@@ -169,8 +169,8 @@ void EntityObservers::tellPositions() const {
 int EntityObservers::placeOf(IEntityObserver* observer) const {
   tellPositions();
   const int position = observer->impl().position(const_cast<EntityObservers*>(this));
-  // An abort needs the gap itself. A backup asks for one observer after the other while more gaps may come, and a file
-  // needs no more than their order.
+  // During a notification gaps count, since an abort puts the observer back into its own. They count for a backup, too:
+  // it asks for one observer after the other while more gaps may come, and a file needs no more than their order.
   if (position <= 0 || m_nLeft == 0 || isNotifying() || AutoSaveGate::isBackupThread()) return position;
   return position - static_cast<int>(std::count(m_observers.begin(), m_observers.begin() + position, nullptr));
 }

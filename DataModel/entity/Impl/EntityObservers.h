@@ -38,7 +38,8 @@ public:
   EntityObservers(const EntityObservers&) = delete;
   EntityObservers& operator=(const EntityObservers&) = delete;
 
-  // At the position, in front of who stands there; -1: at the end. Answers where the observer stands now.
+  // Adds the observer at the position, in front of the one that stands there, or at the end for -1. Then `position` is
+  // where the observer stands.
   void add(IEntityObserver* observer, int& position);
   // Adds observers with the positions that a file has for them, in ascending order. These only order the observers,
   // so a damaged one takes no memory.
@@ -84,7 +85,7 @@ private:
   // An observer learns its new position only when somebody asks for one: many may come or go at the front in turn.
   void observersMove(std::size_t from) const;
   void tellPositions() const;
-  int placeOf(IEntityObserver* observer) const;  // its position, as if gaps that may be closed were
+  int placeOf(IEntityObserver* observer) const;  // its position once those gaps are closed that may be
   void saveObservers(IWriteStreamBase* stream, const VisitorContext& context) const;
   void replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers);
 

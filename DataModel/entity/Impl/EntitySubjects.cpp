@@ -228,7 +228,7 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
 }
 
 void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities) {
-  OwnedDocuments kept;  // no thread takes a document along before all is done
+  OwnedDocuments kept;  // no thread takes one of the documents before all is done
   std::unordered_map<Entity*, std::vector<std::pair<int, IEntityObserver*>>> bySubject;
   const TransactionMgr* last = nullptr;
   for (const StrongRef<Entity>& entity : entities) {

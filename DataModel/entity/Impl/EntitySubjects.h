@@ -18,12 +18,13 @@ class XmlBulkStream;
 //   subjects = n u32, (passiveRef, [clone: replaced bool, ends the item when true], [V>=1 or clone: index i32]){n}
 //
 // For an undo, a subscription within an asset belongs to the state of its subject (EntityObservers.h), and one into
-// another asset to that of its observer. Either asset may be loaded when the other one has changed already, and another
-// document is undone apart from this one and may be a copy in which nothing is to change. What belongs to the observer
-// survives the end of the subject, which an undo may bring back, and waits for subjects that aren't loaded.
+// another asset to that of its observer: either asset may be loaded only after the other one has changed, and another
+// document is undone apart from this one and may be a copy in which nothing is to change. A subscription that belongs
+// to the observer survives the end of the subject, which an undo may bring back, and waits for a subject that isn't
+// loaded.
 //
 // Whatever ends one side changes the other, so both documents always have the same owner (Ownership.h). While another
-// thread has the subject's, a subscription to it is postponed.
+// thread has the subject's document, a subscription to the subject is postponed.
 class EntitySubjects {
 public:
   explicit EntitySubjects(Entity* observingEntity) : m_pObservingEntity(observingEntity) {}
@@ -43,7 +44,7 @@ public:
 
   // Whether a subscription to an entity of this segment belongs to the state of its observer; else to the subject's.
   static bool belongsToObserver(const Entity* observer, const Segment* subjects);
-  static void recordChange(Entity* observer, Entity* subject);  // before it; null: the observer is no entity
+  static void recordChange(Entity* observer, Entity* subject);  // called before it; a null observer is no entity
 
   // What belongs to the observer's own state in its history. Undo, redo and abort restore exactly this.
   bool hasOwnHistory() const { return m_bOwnHistory; }
@@ -88,7 +89,7 @@ private:
   bool m_bOwnHistory = false;
 };
 
-// The same for an observer that is no entity: its destructor ends what is left.
+// The same for an observer that is no entity. The observer's destructor ends the subscriptions that are left.
 class NonEntitySubjects_Debug {
 public:
   explicit NonEntitySubjects_Debug(INonTxdEntityObserver* owner) : m_pOwner(owner) {}

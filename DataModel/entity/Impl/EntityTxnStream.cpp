@@ -221,10 +221,11 @@ void EntityTxnStream::removeBulletin() {
 
 // ---- entities without a bulletin ----
 
-// In a replay, anything else dies with the member that owned it. Otherwise the history may have taken the entity away
-// before, and only its last owner has gone now. Or that is one of another document, whose undo will look for it: what
-// a document's own open transaction deletes has gone by a change of its own. No undo looks for what came after the last
-// state that any document has recorded.
+// In a replay, an entity that the replay itself hasn't taken away dies with the member that owned it. Outside of one,
+// there are two cases. The history has taken the entity away before, and only now its last owner has gone. Or the last
+// owner belonged to another document, whose undo will look for the entity; what the document's own open transaction
+// deletes has a bulletin. No undo looks for an entity that was made after the last state that any document has
+// recorded.
 bool EntityTxnStream::isLostWithOwner(const Entity* dying) {
   const TransactionMgr* const history = dying->transactionMgr();
   if (history->isDoingUndoRedoOrAbort()) return !dying->owningTransactor()->bringsBack(dying);

@@ -18,7 +18,7 @@ class RecordStream;
 class VisitorContext;
 
 // The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
-// only when a transaction is aborted, and empty when the history is. The part holds the newest of them.
+// only when a transaction is aborted, and empty when the history is. The stream's part() holds the newest records.
 class EntityTxnStream : public ITempStream {
 public:
   static constexpr int positionBits = 40;
@@ -32,7 +32,7 @@ public:
   uint64 append(Entity* entity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
   static uint64 statesOfAll() { return s_states.load(std::memory_order_relaxed) & noPosition; }  // written so far
-  void shorten(uint64 end);  // unless a state that is still needed stands behind
+  void shorten(uint64 end);  // unless a state behind it is still needed
 
   // Puts the states into the temporary folder. That is worth while only when they fill more than one block.
   bool hasStatesToSpool() const { return m_olderStates.takesMemory(); }

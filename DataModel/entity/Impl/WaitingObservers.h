@@ -1,6 +1,6 @@
 #pragma once
-// Who observes an entity of a document that isn't there: the document has deleted it and may bring it back, or it
-// hasn't been loaded yet. The observer's EntitySubjects say whether it still does; these only find the observer.
+// The observers of entities that aren't there: their document has deleted them and may bring them back, or they haven't
+// been loaded yet. This only finds an observer; its EntitySubjects tell whether it still observes the entity.
 #include "DataModel/Refs/PassiveRef.h"
 
 #include <map>

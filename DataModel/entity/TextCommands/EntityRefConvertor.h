@@ -1,3 +1,3 @@
 #pragma once
-// Commands find it here; the library's own code, which includes nothing from this folder, in the one above.
+// For commands that include this header from here. The library's own code includes the one in the folder above.
 #include "DataModel/entity/EntityRefConvertor.h"

@@ -17,7 +17,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
   static void attach(Entity& entity, EEvent event, PyObject* function);
-  // Those whose function is equal to this one; answers their number.
+  // Detaches the observers whose function is equal to this one, and answers how many there were.
   static unsigned int detach(Entity& entity, EEvent event, PyObject* function);
 
 protected:

@@ -15,7 +15,7 @@
 
 namespace Qv {
 namespace {
-// Also one that was deleted or couldn't be closed.
+// Finds also an asset that was deleted or couldn't be closed.
 Asset* findAsset(const Document* document, const std::wstring& name) {
   if (Asset* const asset = document->asset(name)) return asset;
   if (Asset* const asset = document->hiddenAsset(name)) return asset;

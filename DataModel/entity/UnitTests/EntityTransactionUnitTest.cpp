@@ -295,7 +295,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson6_1.isNull()", person6_1.isNull());
   QV_ASSERT(abortT4 == startT4);
 
-  // Changed back after the commit: undo and redo lead to the state from before them, not to that of the commit
+  // Changed back after the commit: a redo leads to the state from before the undo, not to that of the commit
   const StrongRef<SimplePerson> person7 = makeRoot(7), person8 = makePerson(8);
   const SegmentSnapshot startT5 = snapshot();
   transaction(L"T5", [&] {

@@ -31,7 +31,8 @@ std::string stemBeside(const fs::path& target) {
   return (target.parent_path() / target.filename().string().substr(0, 220)).string() + nameEnding;
 }
 
-// Its maker creates it before it is locked. On NFS he may learn too late that it was deleted in between.
+// A file is there for a moment before its maker can lock it. On NFS he may learn too late that it was deleted in
+// between.
 bool mayBeInTheMaking(const File& file) {
   struct stat info;
   return ::fstat(file.descriptor(), &info) == 0 && info.st_size == 0 && std::time(nullptr) - info.st_mtime < 60 &&
@@ -64,8 +65,8 @@ File lockForReplace(const std::string& path) {
     // On NFS the kernel can tell of a free lock half a minute late, when it is left to wait for that.
     while (::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    // Else the one who had the lock has replaced it. On NFS 3 its name may lead here for another moment. There are
-    // drives that never count the names of a file.
+    // If another file is at the path now, the former holder of the lock has replaced this one. On NFS 3 the path may
+    // lead here for another moment, and only the count of names tells. Other drives may never count these.
     struct stat info;
     if (file.isAt(path, info) && (info.st_nlink > 0 || !NetworkDrive::isOnNfs(file.descriptor()))) return file;
   }
@@ -94,9 +95,9 @@ void keepOwners(const File& file, const struct stat& old) {
   [[maybe_unused]] const int ignored = ::fchown(file.descriptor(), static_cast<uid_t>(-1), old.st_gid);
 }
 
-// With the access list, without which the mode would let others in.
+// Copies the attributes of the old file. Without its access list, which is one of them, the mode would let others in.
 void keepAttributes(const File& file, const std::string& old) {
-  ::fremovexattr(file.descriptor(), "system.posix_acl_access");  // the folder's
+  ::fremovexattr(file.descriptor(), "system.posix_acl_access");  // given by the folder
   const ssize_t size = ::listxattr(old.c_str(), nullptr, 0);
   if (size <= 0) return;
   std::vector<char> names(static_cast<std::size_t>(size)), value;
@@ -127,7 +128,7 @@ File AsideFile::lockIfFree(const std::string& path) {
   File file(::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
   if (!file || ::flock(file.descriptor(), LOCK_EX | LOCK_NB)) return File();
   NetworkDrive::refreshName(path);
-  struct stat locked, named;  // it may have taken its target's place meanwhile, and the name be another's
+  struct stat locked, named;  // the file may be at its target's place by now, and another one at the path
   const bool isIt =
       ::fstat(file.descriptor(), &locked) == 0 && ::lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino;
   return isIt ? std::move(file) : File();
@@ -142,14 +143,14 @@ File AsideFile::createBeside(const std::string& target, bool exists, mode_t mode
     file = createLocked(path, mode);
     if (!file && removeAbandonedFrom(stem, number)) file = createLocked(path, mode);
   }
-  // Where several saved at once, a killed one may have left a higher number; not beside a new file that takes the
-  // first, which need not wait while a disk looks for a missing name.
+  // Where several processes saved at once, a killed one may have left a file with a higher number. A new target whose
+  // file gets the first number is spared the search, since a disk may take long to look for a missing name.
   if (exists || number > 1) removeAbandonedFrom(stem, number + 1);
   return file;
 }
 
 AsideFile::AsideFile(const std::string& path) {
-  // When a link in the path is changed meanwhile, the names below are still those of the files here.
+  // All names below start with the real path of the folder, so a link in the given path may be changed meanwhile.
   fs::path target = path;
   const fs::path parent = target.has_parent_path() ? target.parent_path() : ".";
   char folder[PATH_MAX];
@@ -179,11 +180,12 @@ AsideFile::AsideFile(const std::string& path) {
 bool AsideFile::putBack(const std::string& path) {
   const std::string replaced = NetworkDrive::findReplaced(path);
   if (replaced.empty()) return false;
-  NetworkDrive::refreshName(path);  // which can't end an old belief while the file is open under its other name
-  // It is there, or this machine only believes so and can't put it back. Then the caller may have the lock already.
+  NetworkDrive::refreshName(path);  // no help while this machine has the file open by its other name
+  // The file is there, or this machine only believes so and can't put it back. In that case the caller may have the
+  // lock already.
   struct stat info;
   if (::lstat(path.c_str(), &info) == 0) return true;
-  const File lock = lockForReplace(replaced);  // which a living process has until both renames are done
+  const File lock = lockForReplace(replaced);  // a living process holds it until both renames are done
   NetworkDrive::refreshName(path);
   return moveToFreeName(replaced, path) || ::lstat(path.c_str(), &info) == 0;
 }

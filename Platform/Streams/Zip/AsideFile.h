@@ -11,7 +11,7 @@ namespace Qv::Zip {
 class AsideFile {
 public:
   explicit AsideFile(const std::string& target);
-  ~AsideFile();  // unless it has replaced the target nothing remains
+  ~AsideFile();  // nothing remains, unless the file has replaced the target
   AsideFile(const AsideFile&) = delete;
   AsideFile& operator=(const AsideFile&) = delete;
 
@@ -21,19 +21,19 @@ public:
   static File createBeside(const std::string& target, bool exists, mode_t mode, std::string& path);
   static File lockIfFree(const std::string& path);  // none when somebody has it locked, and when there is no such file
   static bool isOne(const std::string& path);       // by its name
-  // For a file that is missing: a process may have been killed while it replaced that (see NetworkDrive.h). Whoever
-  // looks for one by its name passes here, and whoever goes by the names in a folder calls the second one first.
+  // For a missing file that a process may have been replacing when it was killed (see NetworkDrive.h). Call the first
+  // when there is no file of a name, and the second before you list the names in a folder.
   static bool putBack(const std::string& path);  // whether it is now there, or where NetworkDrive::refreshName() tells
   static void putBackAll(const std::string& folder);
   static void removeIfAbandoned(const std::string& path);
-  static void removeAbandonedBeside(const std::string& target);  // what was to take its place
+  static void removeAbandonedBeside(const std::string& target);  // the files that were to take its place
 
   File& file() { return m_file; }
   const std::string& path() const { return m_path; }  // of the target, behind a link
   const std::string& temporaryPath() const { return m_temporaryPath; }
   void flush();  // here a full disk may show first
-  // file() may have been moved from by then, but is open. `before` runs under a lock that all who replace this target
-  // share. It runs again when there was no target, and somebody has just made one.
+  // The caller may have moved file() elsewhere by then, but must not have closed it. `before` runs under a lock that
+  // all who replace this target share. It runs again when there was no target, and somebody has just made one.
   void replace(const std::function<void()>& before = {});
   void takeFreeName();  // in place of replace(): throws, with EEXIST, when anybody has made the target meanwhile
 

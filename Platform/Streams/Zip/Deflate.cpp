@@ -70,7 +70,7 @@ private:
   }
 
   void pack(std::size_t i) {
-    if (m_to.bytes[i]) return;  // a sample
+    if (m_to.bytes[i]) return;  // packed already, as a sample
     thread_local const Bytes room = std::make_unique_for_overwrite<std::uint8_t[]>(roomForPiece);
     const std::uint8_t* from = m_from + i * pieceSize;
     const std::size_t count = std::min(pieceSize, m_count - i * pieceSize);

@@ -27,7 +27,7 @@ struct Packed {
 std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t before = 0);
 // Answers the packed size. All but the last piece end on a byte boundary.
 std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to);
-// Pieces of a stream that goes on, unless they are its last.
+// Packs the next pieces of a stream; `last` tells that none follow.
 Packed packPieces(const std::uint8_t* bytes, std::size_t count, bool last);
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);  // false: it doesn't shrink enough to be worth it
 bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count);  // exactly count

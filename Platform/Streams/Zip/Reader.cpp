@@ -108,7 +108,8 @@ bool Reader::isAsOpened(const struct stat& info) const {
 
 // ---- a disk that was away ----
 
-// False when another file is there, or none. Threads may read meanwhile: the bytes are the same.
+// Opens the file anew. False when another one is at the path, or none. Threads may read meanwhile, since the bytes are
+// the same.
 bool Reader::takeUp(const std::string& path) const try {
   struct stat info;
   if (m_bSpool || ::stat(path.c_str(), &info) || !isAsOpened(info)) return false;

@@ -23,7 +23,8 @@ public:
   bool isSpool() const { return m_bSpool; }
   const std::vector<Entry>& entries() const { return m_entries; }
   const std::timespec& time() const { return m_fileTime; }  // of the last change before it was opened
-  // Not replaced or written into since it was opened. An identical file is as good, and is read from then on.
+  // Whether the file at the path is still the one that was opened, and nobody has written into it. An identical file is
+  // as good, and is read from then on.
   bool isAt(const std::string& path) const;
   bool changedByOthers() const;                     // written into since it was opened, or gone with its disk
   std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes

@@ -26,7 +26,7 @@ public:
   // Read at the first call. Null when the file has no binary manifest, or one of a layout that can't be written back.
   DocumentManifest* manifest();
   const DocumentManifest* anyManifest();  // the same for readers, who can also use one in XML
-  static std::unique_ptr<const DocumentManifest> manifestIn(const ZipPackage&);  // the same of an open document's
+  static std::unique_ptr<const DocumentManifest> manifestIn(const ZipPackage&);  // for the package of an open document
   void manifestChanged() { m_bManifestChanged = true; }
   void setProperties(const std::string& json);
   void removeRedirections();

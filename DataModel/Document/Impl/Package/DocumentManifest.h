@@ -36,7 +36,7 @@ struct DocumentManifest {
   std::wstring m_documentName;
   std::wstring m_lineageSnapshot;
 
-  // What the file holds. Each save enters its version into the list; a copy of assets begins with an empty one.
+  // The version that the file holds. Each save enters its own into the list, which is empty in a new copy of assets.
   const boost::uuids::uuid& lastVersion() const {
     return m_previousVersions.empty() ? m_versionGuid : m_previousVersions.back();
   }

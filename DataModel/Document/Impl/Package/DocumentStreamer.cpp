@@ -54,7 +54,7 @@ std::wstring DocumentStreamer::message(const char* key, const char* text) const 
                     Strings::sanitizeName(m_pDocument->displayName()));
 }
 
-// What failed for want of a part of the package.
+// Reports that an open has failed because the package lacks a part.
 void DocumentStreamer::addMissing(Status& status, const char* key, const char* text, const char* errorCode) const {
   const std::wstring error = message(key, text);
   status.addError(error);
@@ -150,7 +150,8 @@ bool isToBeWritten(const JSONNode& data, bool& isUnreadable) {
   return !isUnreadable;
 }
 
-// While the package is written. The open document keeps them, as they are in memory.
+// Takes the folders of lost assets out of the package while that is written. The open document keeps these assets, as
+// they are in memory.
 class WithoutLostAssets {
 public:
   explicit WithoutLostAssets(const Document* document) : m_root(*document->impl()->zipPackage()->getRoot()) {
@@ -186,7 +187,8 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   const JSONNode& references = *m_pDocument->impl()->componentReferenceData();
   if (isToBeWritten(references, m_pDocument->impl()->flags().referenceDataUnreadable))
     JsonDocReferenceUrnsStream(package->getRoot()).save(status, references);
-  // After the last event, since a receiver may delete some. It tells of those that are missing.
+  // This comes after the last event, since a receiver may delete external files. The status names those that are
+  // missing.
   for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
     if (!asset->impl()->isLost()) asset->impl()->moveExternalFiles(status);
   m_pDocument->impl()->closedAssets().moveExternalFiles(status);
@@ -243,7 +245,7 @@ void DocumentStreamer::doSave(Status& status) {
   const auto hasLeft = [](const Asset* asset) { return !AssetUtil::isValidAsset(asset, /*inUseOnly*/ true); };
   for (Asset* const asset : assets)
     if (!hasLeft(asset)) asset->impl()->preSave();
-  // Its receivers may have undone the creation of some assets, and made others.
+  // Receivers of the events in preSave() may have undone the creation of some assets, and made others.
   std::erase_if(assets, hasLeft);
   for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
     if (!asset->impl()->packageAssetFolder() && asset->segmentsLoaded()) assets.push_back(asset);

@@ -23,7 +23,8 @@ public:
 
 protected:
   virtual void doLoad(Status&);  // the manifests; makes the assets
-  // What a form has of its own. The first answers false when there is none; failures may be thrown.
+  // What binary and XML packages do in their own ways. The first answers false when there is no manifest. Failures may
+  // be thrown.
   virtual bool doLoadDocumentManifest(AssetOrder&, Status&) = 0;
   virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // null when the folder has none
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;

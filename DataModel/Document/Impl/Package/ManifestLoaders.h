@@ -46,7 +46,7 @@ public:
   Asset* load(Status&);  // the asset with its segments, of which only the meta data is read
   static bool getAssetTypeId(ZipPart* manifest, std::string& typeId);
 
-  // The same from a manifest of any form, whose layout is known
+  // The same from a manifest that has been read already, whatever its form.
   static Asset* load(Document*, AssetManifest, bool newGuids, Status&);
   static const AssetType* assetType(const AssetManifest&);  // or a built-in one when no add-in has registered it
 

@@ -28,7 +28,7 @@ public:
   AssetManifestSaver(IBinaryWriteStream* stream, Asset* asset) : IManifestSaver(stream), m_pAsset(asset) {}
   void doSave(Status&) override;
 
-  // What any form of the manifest says. Without a context: of the asset in its own package.
+  // What the manifest says, in either form. Without a context it is that of the asset's own package.
   static AssetManifest manifest(Asset*, SaveContext*);
 
 private:
@@ -41,7 +41,7 @@ public:
       : IManifestSaver(stream), m_pDocument(document) {}
   void doSave(Status&) override;
 
-  static DocumentManifest manifest(const Document*);            // what any form of it says, but for the links
+  static DocumentManifest manifest(const Document*);            // for either form, but without the links
   static void setType(DocumentManifest&, const DocumentType*);  // with its latest migrator numbers; it may be null
 
 private:

@@ -140,7 +140,7 @@ Asset* XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& statu
 
 void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder*, Status& status) {
   ensureChangeGuid(asset);
-  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // which the references note
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // the references store its guid
     if (Asset* const target = asset->refdAsset(i); target && target->document() == m_pDocument)
       ensureChangeGuid(target);
   XmlAssetManifestStream stream(asset);

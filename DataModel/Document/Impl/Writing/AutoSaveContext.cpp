@@ -77,10 +77,11 @@ const ZipFolder* AutoSaveContext::previousBackupAssetFolder(const std::wstring& 
   return folder ? folder : root->getFolder(assetName + Asset::activeSuffix() + Asset::folderExtension());
 }
 
-// Without a mark an asset is as the last backup has it. Only when there has been none is it as its package has it, and
-// then only if a save would leave it out too. The records of external files hold only beside the backup that wrote
-// them. It may also be the last place that holds an asset whose data others have written over. Parts that a receiver of
-// assetSaving makes under new names each time would pile up in a copy.
+// An asset without a mark is as the last backup has it. When there was no backup, it is as its package has it, provided
+// that a save would leave it out, too. Records of external files hold only beside the backup that wrote them, so a
+// folder with such records isn't copied from there. The last backup may also be the only place that still holds an
+// asset whose data others have written over. An asset for which a receiver of assetSaving has made parts is written:
+// with new names each time, these would pile up in a copy.
 const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
   if (!canBeWritten(asset)) {
     const bool isUseful = asset->impl()->isLost() && !asset->needsAutoSave();

@@ -29,9 +29,9 @@ std::set<std::wstring>& backupsInUse() {
   return paths;
 }
 
-// Whether a save of this document that was killed has left the file, and it is gone now. A backup goes before the
-// document's file is replaced, so such a one is a second name of that file. A copy is somebody else's, and so is a
-// second name that no save has noted.
+// Deletes a backup that a killed save of this document has left, and answers whether it was one. A save deletes its
+// backup before it replaces the document's file, so what is left is a second name of that file. A copy is somebody
+// else's, and so is a second name that no save has noted.
 bool removeLeftOver(const std::wstring& backup, const Document* document) {
   boost::system::error_code error;
   return bfs::equivalent(backup, document->absolutePath(), error) && MadeFiles::remove(backup);
@@ -58,8 +58,8 @@ std::wstring backupPathFor(const Document* document) {
   }
 }
 
-// The save replaces the file and never writes into it, so that a second name of it is as good as a copy. It must be
-// writable. False when somebody has taken the name.
+// A save replaces the file and never writes into it, so a second name of the file is as good as a copy. What lies under
+// the name must be writable, so a read-only file is copied. False when somebody has taken the name.
 bool keepAs(const std::wstring& path, const std::wstring& name) {
   const bool isReadOnly = OS::platformIsReadOnly(path);
   boost::system::error_code error;
@@ -152,7 +152,8 @@ void DocumentSaveContext::keepOtherVersion() {
                                (m_bWasPathFree && bfs::exists(path)) ||
                                (m_bSparesWorkOfOthers && !m_bSaveAs && hasWorkOfOthers(path, m_pRootDocument));
   if (!hasOtherVersion) return;
-  // A copy for a context is nobody's work while it is as it was made, and under another name it would lose its files.
+  // A copy for a context is nobody's work while it is as it was made, and under another name it would lose its external
+  // files.
   if (!LinkUtility::getContextFolderFilePath(path).empty() && MadeFiles::areAsMade(path)) return;
   m_otherVersionPath = keepAsOtherVersion(path, path);
 }

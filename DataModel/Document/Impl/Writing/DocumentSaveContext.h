@@ -21,7 +21,8 @@ public:
   static std::wstring pathForOtherVersion(const std::wstring& path);
   // Gives the file such a name as well, which no other process takes at the same time. Throws when that can't be done.
   static std::wstring keepAsOtherVersion(const std::wstring& file, const std::wstring& path);
-  // Whether the file holds a save that the document doesn't go back to, or can't be read, as while it is being written.
+  // Whether the file holds a save that the document is not based on, or can't be read, perhaps because it is being
+  // written.
   static bool hasWorkOfOthers(const std::wstring& file, const Document*);
 
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
@@ -37,8 +38,8 @@ public:
   void preSave(Status&);
   // Just before the file is replaced, on any thread: if another program has written it since it was opened, that
   // version gets a name of its own, and the call throws when it can't be kept. Then the backup goes: the new file is
-  // whole, and a backup left after the replacement could not be told from a copy that the user has made. The file is
-  // known to be the document's own when the package still reads it.
+  // whole, and a backup left after the replacement could not be told from a copy that the user has made. `isOwnFile`:
+  // the package still reads the file, so nobody else has replaced it.
   void beforeReplace(bool isOwnFile);
   void postSave(Status&);
   void cancelSave(Status&);

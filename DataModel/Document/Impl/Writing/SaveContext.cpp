@@ -70,7 +70,7 @@ void SaveContext::fireAssetSaving() {
   m_bTellingReceivers = false;
 }
 
-// No undo reaches a copy.
+// In a copy no undo can bring back a target that is deleted or undone.
 bool SaveContext::leadsNowhere(const XAssetRef* ref) {
   const Asset* const target = ref->target();
   return target && target->document() == ref->source()->document() && !target->impl()->belongsToDocument();

@@ -76,8 +76,8 @@ public:
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
   void cacheImageSerializer(ImageSerializer*);
 
-  // What writing an asset changes in it needs no mark. An edit by who hears of assetSaving does, once the copy has
-  // ended.
+  // Notes the mark of an edit by a receiver of assetSaving: the asset gets it once the copy has ended. What the writing
+  // itself changes in an asset needs no mark.
   void noteMark(Asset* asset, bool newRevision) {
     if (m_bTellingReceivers && !m_bAutoSaving) m_marks[asset] |= newRevision;
   }

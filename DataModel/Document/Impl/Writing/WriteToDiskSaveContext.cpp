@@ -119,7 +119,7 @@ void WriteToDiskSaveContext::leaveOutLost(Status& status) {
   });
 }
 
-// They are copied as they are stored, so none of their references can be dropped.
+// Closed assets are copied as they are stored, so none of their references can be dropped.
 void WriteToDiskSaveContext::chooseClosedAssets(Status& status) {
   if (!m_pWhole) return;
   const ClosedAssets& closed = m_pWhole->impl()->closedAssets();
@@ -234,8 +234,8 @@ const ZipFolder* WriteToDiskSaveContext::folderToCopy(const Asset* asset) const 
   return canBeWritten(asset) || asset->isLoadingCopiedAsset() ? nullptr : asset->impl()->packageAssetFolder();
 }
 
-// An asset that is written begins with its stored folder when some segments aren't loaded; in a backup, which makes no
-// previews, always.
+// An asset that is written begins with a copy of its stored folder when some segments aren't loaded, and always in a
+// backup, which makes no previews.
 void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   AssetImpl* const impl = asset->impl();
   const ZipFolder* stored = folderToCopy(asset);
@@ -261,7 +261,7 @@ void WriteToDiskSaveContext::saveAssetManifest(Asset* asset, Status& status) {
   manifest.isHidden = staysHidden(asset);
   if (!isWritten(asset)) keepWhatDescribesStreams(manifest, *folder);
   if (isBinary()) return manifest.write(AssetManifestStreamCreator(folder).createManifestStream());
-  // A save gives the asset a new one. A copy leaves the asset as it is.
+  // A save gives an asset that lacks this guid a new one. A copy leaves the asset as it is.
   manifest.properties.try_emplace("physicalChangeGuid", fromUuid({}));
   XmlAssetManifestStream stream(asset);
   manifest.write(stream.document());
