@@ -1,5 +1,10 @@
 #pragma once
-// An instance of a part, whose asset references that of the part. It does what Asset.h asks of such a class.
+// A part in its place in an assembly: an entity that refers to one of another document. It keeps the reference between
+// the two assets, also through undo, copy and paste; Asset.h tells what each of its hooks is for.
+//
+// An application copies this class, and changes only
+// - the namespace, and in QV_IMPLEMENT_ENTITY_CLASS the add-in and the identifier, which uuidgen makes;
+// - its members: the place of the part, for instance. initializeMemberSet registers them beside the others.
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
@@ -16,13 +21,14 @@ class Component : public Entity {
 public:
   using ELinkType = LinkMgmtType::ELinkType;
   using EPathType = LinkMgmtType::EPathType;
+  // An assembly opens without an associative part, but not without a required one. A relative path lets both be moved.
   static StrongRefCreator<Component> make(Segment* segment, const StrongRef<Entity>& part,
                                           ELinkType linkType = ELinkType::eRequired,
                                           EPathType pathType = EPathType::eRelative) {
     return created(new Component(segment, part, linkType, pathType));
   }
   Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
-  const StrongRef<Entity>& part() const { return m_part; }
+  const StrongRef<Entity>& part() const { return m_part; }  // null while it is missing
   void part(const StrongRef<Entity>&);
   const XAssetRef* reference() const;
 
@@ -39,7 +45,7 @@ private:
   Asset* openPart() const;
   void addReference();
 
-  StrongRef<Entity> m_part;  // null while it is missing
+  StrongRef<Entity> m_part;
   ELinkType m_linkType = ELinkType::eRequired;
   EPathType m_pathType = EPathType::eRelative;
   boost::uuids::uuid m_partAsset{};

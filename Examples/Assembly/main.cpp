@@ -1,143 +1,81 @@
-// A frame that uses a bolt of another file. The bolt gets longer there, and the next open of the frame has that.
-// Examples/Staff tells of all that isn't about assemblies.
+// A frame uses a bolt, which has a file of its own. The bolt gets longer, first in its file, then in the context of the
+// frame. This file shows what is special about assemblies. The rest, in Parts.h, is as in any application. The two
+// documents stay in the current folder.
 #include "Component.h"
+#include "Parts.h"
 
-#include <DataModel/Asset/Asset.h>
-#include <DataModel/Asset/AssetAdapter.h>
-#include <DataModel/Asset/AssetType.h>
 #include <DataModel/AutoSave/AutoSaveController.h>
 #include <DataModel/Document/Document.h>
 #include <DataModel/Document/DocumentMgr.h>
-#include <DataModel/Document/DocumentType.h>
-#include <DataModel/MemberSet/MemberTypes.h>
-#include <DataModel/Request/GenericRequest.h>
-#include <DataModel/Request/TransactedRequestProcessor.h>
-#include <DataModel/Segment/Segment.h>
-#include <DataModel/Transactions/TransactionMgr.h>
-#include <DataModel/entity/EntityChange.h>
-#include <Platform/Base/Text.h>
-#include <Platform/Objects/AddIn.h>
+#include <DataModel/Utility/FileUtilities.h>
 #include <iostream>
-#include <stdexcept>
 
 using Qv::Examples::Component;
 
-class Bolt : public Qv::Entity {
-  QV_ENTITY_CLASS(Bolt)
-
-public:
-  static Qv::StrongRefCreator<Bolt> make(Qv::Segment* segment) { return Qv::created(new Bolt(segment)); }
-  int length() const { return m_length; }
-  void length(int length) {
-    const Qv::EntityChange change(this);
-    m_length = length;
-  }
-
-private:
-  explicit Bolt(Qv::Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
-  Bolt(Qv::Segment* segment, Qv::uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
-  std::wstring onToString() override { return L"Bolt"; }
-
-  int m_length = 10;
-};
-QV_IMPLEMENT_ENTITY_CLASS(Bolt, Qv::Entity, "Parts", "B7E0A1D4-6C52-4F0B-9A37-1D8E5C2F7A90", 0)
-void Bolt::initializeMemberSet(std::uint32_t, Qv::MemberSet* set) { set->addNewMember("length", &m_length); }
-
-class Adapter : public Qv::AssetAdapter {
-public:
-  explicit Adapter(Qv::Asset* asset) : AssetAdapter(asset) {}
-
-private:
-  void onSavePreview() override {}
-  bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
-};
-
-class PartsAddIn : public Qv::Object, public Qv::IAddInInitializeAsset {
-public:
-  QV_INTERFACE_STATICS
-  QV_INTERFACE_VIRTUALS
-  void postCreateAsset(Qv::Asset* asset, Qv::Status&) override {
-    new Adapter(asset);
-    asset->initDefaultSegments();
-  }
-  void postLoadAsset(Qv::Asset* asset, Qv::Status&) override { new Adapter(asset); }
-  void postFullyInitializeAsset(Qv::Asset* asset, Qv::Status&) override { asset->initDefaultSegments(); }
-};
-QV_IMPLEMENT_INTERFACE(PartsAddIn, "PartsAddIn", Qv::Object, Qv::IAddInInitializeAsset)
-
 namespace {
-Qv::AssetType* registerTypes() {
-  static PartsAddIn hooks;
-  static Qv::AddIn addIn({.identifier = "Parts"}, [](Qv::Status&) -> Qv::Object* { return &hooks; });
-  Qv::AddInMgr::get()->registerAddIn(&addIn);
-  static Qv::DocumentType documentType("PartDocument", L".part", L"Part", L"A part", "Parts", "PartAsset");
-  static Qv::AssetType assetType(L"Part", "PartAsset", "", "Parts", "PartDocument", {Qv::SegmentType::eDesign});
-  static Qv::SegmentType segmentType(&assetType, Qv::SegmentType::eDesign, /*transacting*/ true);
-  Bolt::s_metaType();
-  Component::s_metaType();
-  return &assetType;
-}
-
-void check(const Qv::Status& status) {
-  if (!status.isOk()) throw std::runtime_error(Qv::ToHString(status.toString()));
-}
-
-Qv::Segment* design(const Qv::Document* document) { return document->activeAsset()->segment(Qv::SegmentType::eDesign); }
-
-void edit(const Qv::Document* document, const std::string& name, const std::function<void(Qv::Segment*)>& change) {
-  Qv::Asset* const asset = document->activeAsset();
-  const Qv::RequestPtr request = Qv::GenericRequest::make(asset, [&](Qv::Status&) { change(design(document)); });
-  Qv::Status status;
-  Qv::TransactedRequestProcessor(asset, name).execute(request.get(), status);
-  check(status);
-}
-
-Qv::Document* open(const std::wstring& path) {
-  Qv::Status status;
-  Qv::Document* const document = Qv::DocumentMgr::get()->open(path, status);
-  check(status);
-  document->activeAsset()->fullyInitializeIfNeeded(status);
-  check(status);
-  return document;
-}
-
 void saveAndClose(Qv::Document* document) {
-  Qv::Status status;
-  document->save(status);
-  check(status);
+  save(document);
   document->close();
 }
 
-int lengthInFrame(const Qv::Document* frame) {
-  const Qv::StrongRef<Component> left = design(frame)->rootEntity("Left");
-  return Qv::StrongRef<Bolt>(left->part())->length();
+void makeBolt(Qv::AssetType* type) {
+  Qv::Document* const bolt = create(type, L"bolt.part");
+  edit(bolt, "Make", [](Qv::Segment* design) { design->addRoot(Bolt::make(design), "Bolt"); });
+  saveAndClose(bolt);
 }
 
-void run(Qv::AssetType* part) {
+// The bolt must have its file by now. A copy of that opens, and closes with the frame.
+void makeFrame(Qv::AssetType* type) {
+  Qv::Document* const frame = create(type, L"frame.part");
   Qv::Status status;
-  Qv::Document* bolt = Qv::DocumentMgr::get()->create(part, status);
-  edit(bolt, "Bolt", [](Qv::Segment* segment) { segment->addRoot(Bolt::make(segment), "Bolt"); });
-  bolt->path(L"bolt.part");
-  saveAndClose(bolt);  // a document can only be used once it has a file
-
-  Qv::Document* frame = Qv::DocumentMgr::get()->create(part, status);
-  frame->path(L"frame.part");
-  bolt = Qv::DocumentMgr::get()->openForReference(L"bolt.part", status, nullptr);  // closes with the frame
+  const Qv::Document* const bolt = Qv::DocumentMgr::get()->openForReference(L"bolt.part", status, nullptr);
   check(status);
-  bolt->activeAsset()->fullyInitializeIfNeeded(status);
-  edit(frame, "Insert", [&](Qv::Segment* segment) {
-    segment->addRoot(Component::make(segment, design(bolt)->rootEntity("Bolt")), "Left");
+  edit(frame, "Insert", [&](Qv::Segment* design) {
+    design->addRoot(Component::make(design, designOf(bolt)->rootEntity("Bolt")), "Left");
   });
-  std::cout << "Inserted: " << lengthInFrame(frame) << '\n';
   saveAndClose(frame);
+}
 
-  bolt = open(L"bolt.part");
-  edit(bolt, "Longer", [](Qv::Segment* segment) { Qv::StrongRef<Bolt>(segment->rootEntity("Bolt"))->length(20); });
-  saveAndClose(bolt);
+Qv::StrongRef<Bolt> boltIn(const Qv::Document* frame) {
+  return Qv::StrongRef<Component>(designOf(frame)->rootEntity("Left"))->part();
+}
 
-  frame = open(L"frame.part");
-  std::cout << "After the change of the bolt: " << lengthInFrame(frame) << '\n';
+void tell(const std::string& when) {
+  Qv::Document* const frame = open(L"frame.part");
+  std::cout << when << ": " << boltIn(frame)->length() << '\n';
   frame->close();
+}
+
+// The next open of the frame has the change.
+void lengthen() {
+  Qv::Document* const bolt = open(L"bolt.part");
+  edit(bolt, "Lengthen", [](Qv::Segment* design) { Qv::StrongRef<Bolt>(design->rootEntity("Bolt"))->length(20); });
+  saveAndClose(bolt);
+}
+
+// The frame shows the change at once. It is made in a private copy, which the application then puts over the bolt.
+void lengthenInContext() {
+  Qv::Document* const frame = open(L"frame.part");
+  Qv::Status status;
+  Qv::Document* const bolt = Qv::DocumentMgr::get()->openForReferenceXA(L"bolt.part", frame, status, nullptr);
+  check(status);
+  edit(bolt, "Lengthen", [&](Qv::Segment*) { boltIn(frame)->length(30); });
+  save(bolt);
+  // Asked once more, it warns if somebody has saved the bolt meanwhile. The copy would undo that.
+  Qv::DocumentMgr::get()->openForReferenceXA(bolt->path(), frame, status, nullptr);
+  check(status);
+  Qv::Utility::copyFile(bolt->path(), bolt->originalPath(), /*overwrite*/ true);
+  frame->close();
+}
+
+void run(Qv::AssetType* type) {
+  makeBolt(type);
+  makeFrame(type);
+  tell("Inserted");
+  lengthen();
+  tell("After a change of the bolt");
+  lengthenInContext();
+  tell("After a change in the context of the frame");
 }
 }
 
