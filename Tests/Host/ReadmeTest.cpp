@@ -1,4 +1,4 @@
-// What the README shows is what a reader gets.
+// What the README and the manual show is what a reader gets.
 #include "Tests/Host/RunHost.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -18,10 +18,12 @@ namespace fs = std::filesystem;
 fs::path programs() { return fs::read_symlink("/proc/self/exe").parent_path(); }
 fs::path source() { return programs() / "../../.."; }
 
-std::vector<std::string> linesOf(const char* page) {
-  std::ifstream file(source() / page);
+std::vector<std::string> linesOf(std::initializer_list<const char*> pages) {
   std::vector<std::string> lines;
-  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  for (const char* const page : pages) {
+    std::ifstream file(source() / page);
+    for (std::string line; std::getline(file, line);) lines.push_back(line);
+  }
   return lines;
 }
 
@@ -52,7 +54,7 @@ std::string typed(const std::string& text) {
 }
 
 TEST(Readme, ItsSessionsRunAsShown) {
-  const std::vector<std::string> lines = linesOf("README.md");
+  const std::vector<std::string> lines = linesOf({"README.md", "USING.md"});
   const std::string start = "    $ ./run";
   auto line = std::find(lines.begin(), lines.end(), start);
   ASSERT_NE(line, lines.end());
@@ -74,7 +76,7 @@ TEST(Readme, ItsSessionsRunAsShown) {
 
 TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
   const TemporaryFolder folder;
-  const std::vector<std::string> lines = linesOf("USING.md");
+  const std::vector<std::string> lines = linesOf({"USING.md"});
   {
     std::ofstream script(folder.path() / "cut.py");
     auto line = std::find(lines.begin(), lines.end(), "    import json");
@@ -99,32 +101,60 @@ TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
   EXPECT_EQ(std::regex_replace(second.output, emptySegments, "\n"), std::regex_replace(expected, emptySegments, "\n"));
 }
 
-TEST(Readme, ItsCodeIsTheExample) {
-  std::ifstream file(source() / "Examples/Staff/main.cpp");
-  const std::string example(std::istreambuf_iterator<char>(file), {});
-  for (const char* const page : {"README.md", "USING.md"}) {
-    std::size_t found = 0;
-    bool isCode = false;
-    for (const std::string& line : linesOf(page)) {
-      if (line.starts_with("```")) {
-        isCode = line == "```cpp";
-      } else if (isCode) {
-        ASSERT_NE(found = example.find(line + '\n', found), std::string::npos) << line;
-      }
-    }
-    EXPECT_GT(found, 0u) << page;
+// A block may leave out lines of its example.
+TEST(Readme, ItsCodeIsThatOfTheExamples) {
+  std::vector<std::string> examples;
+  for (const fs::directory_entry& file : fs::recursive_directory_iterator(source() / "Examples")) {
+    if (!file.is_regular_file()) continue;
+    std::ifstream text(file.path());
+    examples.emplace_back(std::istreambuf_iterator<char>(text), std::istreambuf_iterator<char>());
   }
+  const auto isExample = [&](const std::vector<std::string>& code) {
+    return std::ranges::any_of(examples, [&](const std::string& example) {
+      std::size_t found = 0;
+      return std::ranges::all_of(code, [&](const std::string& line) {
+        return (found = example.find(line + '\n', found)) != std::string::npos;
+      });
+    });
+  };
+  int blocks = 0;
+  bool isCode = false;
+  std::vector<std::string> code;
+  for (const std::string& line : linesOf({"README.md", "USING.md"})) {
+    if (line.starts_with("```")) {
+      if (isCode) {
+        EXPECT_TRUE(isExample(code)) << code.front();
+        ++blocks;
+        code.clear();
+      }
+      isCode = line == "```cpp";
+    } else if (isCode) {
+      code.push_back(line);
+    }
+  }
+  EXPECT_GT(blocks, 5);
+}
+
+TEST(Readme, FilesThatThePagesNameExist) {
+  const std::regex name(R"(`(\w+/[\w/]+\.(h|cpp))\b)");
+  int names = 0;
+  for (const std::string& line : linesOf({"README.md", "USING.md", "ARCHITECTURE.md", "CONTRIBUTING.md"})) {
+    for (std::sregex_iterator match(line.begin(), line.end(), name), end; match != end; ++match, ++names) {
+      const fs::path path = (*match)[1].str();
+      EXPECT_TRUE(fs::exists(source() / path) || fs::exists(source() / "DataModel" / path)) << path;
+    }
+  }
+  EXPECT_GT(names, 50);
 }
 
 TEST(Readme, ItsTableNamesWhatExists) {
   const std::regex row(R"(\| [^|]+ \| ([^|]+) \| `([^|]+)` \| ([^|]*)\|)"), word(R"(\w+)");
   const std::string help = typed("help\nexit\n");
   int rows = 0;
-  for (const std::string& line : linesOf("README.md")) {
+  for (const std::string& line : linesOf({"README.md"})) {
     std::smatch cells;
     if (!std::regex_match(line, cells, row)) continue;
     ++rows;
-    EXPECT_TRUE(fs::exists(source() / "DataModel" / cells[2].str())) << cells[2];
     const std::string folders = cells[1], groups = cells[3];
     for (std::sregex_iterator folder(folders.begin(), folders.end(), word), end; folder != end; ++folder)
       EXPECT_TRUE(fs::exists(source() / "DataModel" / folder->str())) << folder->str();
