@@ -66,6 +66,27 @@ bool hasChangesThatCopiesLack(const Document* document) {
           std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsDirect(document), isChangedInContext));
 }
 
+// The user may see changes in the parent, or in the shared document of the file, that a new copy of the file lacks.
+void warnOfChangesThatCopiesLack(const std::wstring& original, const Document* parent, const Document* shared,
+                                 Status& status) {
+  AssetDependencyMgr::Documents shown = AssetDependencyMgr::get().refdDocumentsDirect(parent);
+  std::erase_if(shown, [&](const Document* part) { return LinkUtility::originalPathOf(part) != original; });
+  if (shared) shown.insert(shared);
+  const auto changed = std::ranges::find_if(shown, hasChangesThatCopiesLack);
+  if (changed == shown.end()) return;
+  status.addWarning(
+      formatText(L"%1% shows changes that are not in its file or those of its parts. "
+                 L"The copy that is edited in the context lacks them.",
+                 (*changed)->displayName()));
+}
+
+// An application may open a window with no more than a lock. One of a shared copy doesn't count, since no save writes
+// that.
+bool hasWindowOfItsOwn(const Document* document) {
+  const DocumentUse& use = document->impl()->use();
+  return use.isInWindow() || (use.hasOwnLock() && !document->isReadOnlyRefdDoc());
+}
+
 void firePromoted(Document* document) {
   const Irrevocable irrevocable;  // The document is in its context, and whoever has asked for it must get it.
   DocumentEvent event(document, Event::eNone);
@@ -197,7 +218,7 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
   Document* const candidate = unlessOutdated(document(path));
   if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
-      candidate->contextDocumentForRWOpen() || candidate->impl()->use().isInWindow())
+      candidate->contextDocumentForRWOpen() || hasWindowOfItsOwn(candidate))
     return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
@@ -235,11 +256,7 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   if (found) {
     if (!updateRefDocForXA(found, parent, /*addToChain*/ true, status)) return nullptr;
   } else {
-    if (atSource && hasChangesThatCopiesLack(atSource))
-      status.addWarning(
-          formatText(L"%1% shows changes that are not in its file or those of its parts. "
-                     L"The copy that is edited in the context lacks them.",
-                     atSource->displayName()));
+    if (!hasSavedWork) warnOfChangesThatCopiesLack(original, parent, atSource, status);
     if (!hasSavedWork && !context.copy(source, copy, original, status)) return nullptr;
     found = openCopyInContext(copy, original, parent, status, node);
     if (!found) return nullptr;

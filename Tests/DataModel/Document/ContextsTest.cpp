@@ -311,15 +311,20 @@ TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
 TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
   make("part");
   make("top", {"part"});
-  for (const bool isAssemblyFirst : {false, true}) {
-    SCOPED_TRACE(isAssemblyFirst);
-    Document* const first = open(isAssemblyFirst ? "top" : "part");
-    Document* const second = open(isAssemblyFirst ? "part" : "top");
+  make("new");
+  for (const auto& [assembly, isAssemblyFirst] : {std::pair("top", false), {"top", true}, {"new", false}}) {
+    SCOPED_TRACE(assembly + std::to_string(isAssemblyFirst));
+    Document* const first = open(isAssemblyFirst ? assembly : "part");
+    Document* const second = open(isAssemblyFirst ? "part" : assembly);
     Document *const top = isAssemblyFirst ? first : second, *const part = isAssemblyFirst ? second : first;
     part->addLock(L"window");
+    part->addLock(L"second view");
+    part->releaseLock(L"second view");
+    const bool isInserted = top->asset(0u)->refdAssets() == 0;
+    if (isInserted) top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
     part->asset(0u)->markDirty(/*newRevision*/ true);
     edit("part", top);
-    EXPECT_EQ(m_status.isWarning(), !GetParam());  // The assembly has shown these changes, and now it will not.
+    EXPECT_EQ(m_status.isWarning(), !GetParam() || isInserted);  // The assembly has shown what the copy lacks.
     m_status.clear();
     renameAndSave(part, L"while the assembly is open");
     EXPECT_EQ(root(open("part"))->name(), L"while the assembly is open");
@@ -330,6 +335,10 @@ TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
     EXPECT_FALSE(exists("part (other version 1).design"));
     m_pMgr->impl()->closeAll();
   }
+  Document *const top = open("top"), *const shown = partOf(top);
+  shown->addLock(L"window");
+  EXPECT_EQ(edit("part", top) == shown, GetParam());  // No save writes a shared copy, so it may go into the context.
+  shown->releaseLock(L"window");
 }
 
 TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) {
