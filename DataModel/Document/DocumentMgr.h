@@ -118,22 +118,26 @@ public:
   Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
-  // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
-  // document that only the parent uses is moved into the context instead. A document stays where it is when the
-  // application has opened it itself, when another document uses it too, when it belongs to an archive, and when it
-  // holds computed results. Then the parent's references still lead to it, and the application has to set those of its
-  // entities, also passive ones, to the entities of the copy. Asset.h tells what else the classes of the entities do.
-  // A save writes only the private copy. To publish it, the application copies it over the original, and before that
-  // the files in the folder of its external blobs, all but ".lock", over those of the same names. The copy is removed
-  // when neither it nor the context document is open any more. Saved work that the original lacks then is kept beside
-  // the original as another version.
-  // The status has the warning "SavedSinceCopied" while the original holds a save that the copy is not based on:
-  // publishing the copy would undo that save. So an application calls this function once more, with the path of the
-  // document, just before it publishes; when it is warned, it asks the user, or leaves the copy to be kept as another
-  // version.
-  // Null on failure, with the reason in the status. Saves and backups of the context document include only the copies
-  // that its references lead to, and the factories of those that are members of configured designs. Any other copy
-  // needs a save of its own.
+  // Opens the file for editing in the context of the parent. Null on failure, with the reason in the status. Otherwise
+  // the answer is the first of these documents that there is:
+  // - the one that is edited there already;
+  // - the one that the parent references, which moves into the context, unless another document uses it too, the
+  //   application has opened it itself, or has locked it and it is no shared copy, or it belongs to an archive or holds
+  //   computed results;
+  // - that of a new private copy. The parent's references still lead to the other one, and the application has to set
+  //   those of its entities, also passive ones, to the entities of the copy. Asset.h tells what else their classes do.
+  // A save writes the file in the context. The application publishes it in three steps:
+  // 1. It calls this once more, with the path of the document. The status has the warning "SavedSinceCopied" while the
+  //    original holds a save that the document is not based on. To publish would undo that save, so the application asks
+  //    the user, or leaves the copy to be kept as another version.
+  // 2. It copies the files in the folder of the document's external blobs, all but ".lock", over those of the same name
+  //    beside the original, and then the document's file over the original.
+  // 3. It closes a window of the original that has no unsaved changes, and opens it anew. Until then that shows the
+  //    former state, and its next save would keep the published one as another version.
+  // The copy is removed when neither it nor the context document is open any more. Saved work that the original lacks
+  // then is kept beside it as another version.
+  // Saves and backups of the context document include only the copies that its references lead to, and the factories of
+  // those that are members of configured designs. Any other needs a save of its own.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;
