@@ -32,6 +32,17 @@ Document* topLevelDocumentOf(const std::shared_ptr<DocumentNode>& node) {
   return nullptr;
 }
 
+// False when no copy of the file can be made for references. The source is the file itself then, which may be missing.
+bool findSourceForReference(const std::wstring& path, const std::shared_ptr<DocumentNode>& node, std::wstring& source) {
+  source = LinkUtility::absolutePath(path);
+  if (!node || node->filePath().empty())
+    return LinkUtility::redirectFileForReference(path, source, LinkUtility::contextFolderNameDefault);
+  source = RelationshipGraphUtility::redirectForReference(node);
+  if (!source.empty()) return true;
+  source = node->filePath();
+  return false;
+}
+
 // Warns of assets whose add-in is missing: no save would write what is changed in them.
 void tellOfMissingAddIns(const Document* document, Status& status) {
   for (const Asset* const asset : document->impl()->collectAllAssets())
@@ -90,25 +101,18 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   const Clock clock(timer);
   const GeneralTaskDisabler noTasks;
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
-  std::wstring copy = LinkUtility::absolutePath(path);  // A missing file is reported by the open.
-  bool hasCopy = false;
-  const auto redirect = [&] {
-    if (!node || node->filePath().empty()) {
-      hasCopy = LinkUtility::redirectFileForReference(path, copy, LinkUtility::contextFolderNameDefault);
-      return;
-    }
-    copy = RelationshipGraphUtility::redirectForReference(node);
-    hasCopy = !copy.empty();
-    if (!hasCopy) copy = node->filePath();
-  };
-  if (!catchInto(status, L"Got an unknown exception when loading document.", redirect)) return nullptr;
-  if (!hasCopy && LinkUtility::fileExists(copy)) {
+  std::wstring source;
+  bool canReference = false;
+  if (!catchInto(status, L"Got an unknown exception when loading document.",
+                 [&] { canReference = findSourceForReference(path, node, source); }))
+    return nullptr;
+  if (!canReference && LinkUtility::fileExists(source)) {  // The open reports a missing file.
     status.addError(formatText(L"No copy of %1% can be made for the reference.", original));
     return nullptr;
   }
   bool alreadyOpen = false;
   Document* const document = m_pImpl->openForReference(
-      {LinkUtility::absolutePath(copy), original, node, noUI, noGraphics}, status, alreadyOpen);
+      {LinkUtility::absolutePath(source), original, node, noUI, noGraphics}, status, alreadyOpen);
   if (document && alreadyOpen) {
     const Irrevocable irrevocable;
     catchAndAlert([&] { document->impl()->updateContextsBelow(); });
@@ -132,20 +136,19 @@ Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) 
 }
 
 Document* DocumentMgrImpl::findForOpen(const FileRequest& file) const {
-  const auto& [path, _, node, noUI, noGraphics] = file;
-  const std::wstring time = DocumentImpl::timeStamp(node);
-  const bool byTime = Utility::openAtTimeEnabled() && (!time.empty() || (node && Utility::openAsLatestEnabled()));
+  const std::wstring time = DocumentImpl::timeStamp(file.node);
+  const bool isLatestWanted = file.node && Utility::openAsLatestEnabled();
   Document* document = nullptr;
-  if (byTime)
-    document = documentByPathAndTime(path, time);
-  else if (node && Utility::openAsLatestEnabled())
-    document = topLevelDocumentOf(node);
+  if (Utility::openAtTimeEnabled() && (!time.empty() || isLatestWanted))
+    document = documentByPathAndTime(file.path, time);
+  else if (isLatestWanted)
+    document = topLevelDocumentOf(file.node);
   else
-    document = unlessOutdated(this->document(path));
+    document = unlessOutdated(this->document(file.path));
   if (!document) return nullptr;
   DocumentImpl::Flags& flags = document->impl()->flags();
-  flags.noGraphics = flags.noGraphics && noGraphics;
-  flags.noUI = flags.noUI && noUI;
+  flags.noGraphics = flags.noGraphics && file.noGraphics;
+  flags.noUI = flags.noUI && file.noUI;
   document->impl()->use().enterWindow();
   return document;
 }

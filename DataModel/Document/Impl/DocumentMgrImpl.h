@@ -192,9 +192,10 @@ private:
   };
 
   Document* openFile(const FileRequest&, Status&, const std::wstring& time);
-  Document* findForPromotion(const std::wstring& path, const Document* parent) const;
   Document* openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent, Status&,
                               const std::shared_ptr<DocumentNode>&);
+  bool moveIntoContext(Document*, Document* contextDocument, Status&);
+  void restoreIntoContext(Document*, const std::wstring& original, Document* contextDocument, Status&);
   void endContext(const Document*);
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);

@@ -43,61 +43,18 @@ AssetDependencyMgr::Documents directParents(const Document* document) {
   return parents;
 }
 
-// Whether an undo may show the document outside the contexts of its parents.
-bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Documents& parents) {
-  const auto mayShowIt = [&](const Document* other) {
-    return other->impl()->use().holds(document) &&
-           std::ranges::count(parents, contextOfParent(other), contextOfParent) == 0;
-  };
-  return document->impl()->use().isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
-}
-
-// Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
-// those parts' originals. The copy shares the other parts with the document.
-bool hasChangesThatCopiesLack(const Document* document) {
-  const XRefContext* const context =
-      DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
-  const auto isChangedInContext = [](const Document* part) {
-    return part->contextDocumentForRWOpen() && hasChangesThatCopiesLack(part);
-  };
-  return !document->isReadOnlyRefdDoc() &&
-         (document->isDirty(/*askAdapters*/ false) ||
-          (context && context->hasUnpublishedWork(document->absolutePath())) ||
-          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsDirect(document), isChangedInContext));
-}
-
-// The user may see changes in the parent, or in the shared document of the file, that a new copy of the file lacks.
-void warnOfChangesThatCopiesLack(const std::wstring& original, const Document* parent, const Document* shared,
-                                 Status& status) {
-  AssetDependencyMgr::Documents shown = AssetDependencyMgr::get().refdDocumentsDirect(parent);
-  std::erase_if(shown, [&](const Document* part) { return LinkUtility::originalPathOf(part) != original; });
-  if (shared) shown.insert(shared);
-  const auto changed = std::ranges::find_if(shown, hasChangesThatCopiesLack);
-  if (changed == shown.end()) return;
-  status.addWarning(
-      formatText(L"%1% shows changes that are not in its file or those of its parts. "
-                 L"The copy that is edited in the context lacks them.",
-                 (*changed)->displayName()));
-}
-
-// An application may open a window with no more than a lock. One of a shared copy doesn't count, since no save writes
-// that.
-bool hasWindowOfItsOwn(const Document* document) {
-  const DocumentUse& use = document->impl()->use();
-  return use.isInWindow() || (use.hasOwnLock() && !document->isReadOnlyRefdDoc());
-}
-
 void firePromoted(Document* document) {
+  const DocumentImpl::Busy busy(document->impl());
   const Irrevocable irrevocable;  // The document is in its context, and whoever has asked for it must get it.
   DocumentEvent event(document, Event::eNone);
   DocumentEventSource::get()->fireDocumentPromotedForReadWrite(&event);
 }
 
-void enterContext(Document* document, Document* context, const std::wstring& folderName) {
+void enterContext(Document* document, Document* contextDocument) {
   document->impl()->use().leaveWindow();
-  document->impl()->contextDocumentForRWOpen(context);
-  document->impl()->contextFolderName(folderName);
-  if (context->impl()->flags().openedFromArchive) document->impl()->flags().openedFromArchive = true;
+  document->impl()->contextDocumentForRWOpen(contextDocument);
+  document->impl()->contextFolderName(DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true));
+  if (contextDocument->impl()->flags().openedFromArchive) document->impl()->flags().openedFromArchive = true;
 }
 }
 
@@ -155,7 +112,7 @@ void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
   std::erase_if(m_endedContexts, [](const auto& context) { return !context->isInUse(); });
 }
 
-// Does nothing during a recovery, which itself brings back what was saved in a context, and looks for it where it was.
+// A recovery brings what was saved in a context back into one, and looks for it where it was.
 void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
   if (AutoSaveController::get()->inFileRecoveryProcess()) return;
   std::map<std::wstring, XRefContext::Originals> folders;
@@ -172,6 +129,81 @@ void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
 
 // Opening
 
+namespace {
+// The file that a private copy is made from: the one at the path, or its shared copy. A node that names a file in a
+// context keeps to that.
+std::wstring sourceForContext(const std::wstring& path, const Document* parent, DocumentNode* node) {
+  std::wstring source = path;  // a missing file fails under its own name
+  const std::wstring contextName = DocumentMgr::get()->contextForDoc(contextOfParent(parent), /*create*/ false);
+  LinkUtility::redirectFileForReference(path, source, contextName);
+  if (!node) return source;
+  if (LinkUtility::getContextFolderFilePath(node->xRefFilePath()).empty()) node->xRefFilePath(source);
+  return node->xRefFilePath();
+}
+
+// The document of a file that was made in the context, or that was edited there and got another file since.
+Document* documentWithoutCopy(const std::wstring& original, const Document* contextDocument) {
+  Document* const document = DocumentMgr::get()->document(original);
+  return document && document->contextDocumentForRWOpen() == contextDocument ? document : nullptr;
+}
+
+// Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
+// those parts' originals. The other parts it shares with the document.
+bool hasChangesThatCopiesLack(const Document* document) {
+  const XRefContext* const context =
+      DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
+  const auto isChangedInContext = [](const Document* part) {
+    return part->contextDocumentForRWOpen() && hasChangesThatCopiesLack(part);
+  };
+  return !document->isReadOnlyRefdDoc() &&
+         (document->isDirty(/*askAdapters*/ false) ||
+          (context && context->hasUnpublishedWork(document->absolutePath())) ||
+          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsDirect(document), isChangedInContext));
+}
+
+// The user may see changes in the parent, or in the shared document of the file, that a new copy of the file lacks.
+void warnOfChangesThatCopiesLack(const std::wstring& original, const Document* parent, const Document* shared,
+                                 Status& status) {
+  AssetDependencyMgr::Documents shown = AssetDependencyMgr::get().refdDocumentsDirect(parent);
+  std::erase_if(shown, [&](const Document* part) { return LinkUtility::originalPathOf(part) != original; });
+  if (shared) shown.insert(shared);
+  const auto changed = std::ranges::find_if(shown, hasChangesThatCopiesLack);
+  if (changed == shown.end()) return;
+  status.addWarning(
+      formatText(L"%1% shows changes that are not in its file or those of its parts. "
+                 L"The copy that is edited in the context lacks them.",
+                 (*changed)->displayName()));
+}
+
+// An application may open a window with no more than a lock. One of a shared copy doesn't count, since no save writes
+// that.
+bool hasWindowOfItsOwn(const Document* document) {
+  const DocumentUse& use = document->impl()->use();
+  return use.isInWindow() || (use.hasOwnLock() && !document->isReadOnlyRefdDoc());
+}
+
+// Promotion takes the document away from all who use it, so only the parent may. That may be edited in the context of
+// the document itself. What is saved in a window of its own belongs into its file.
+bool canBePromotedFor(const Document* parent, const Document* document) {
+  if (document == parent || document == parent->contextDocumentForRWOpen() || document->contextDocumentForRWOpen() ||
+      hasWindowOfItsOwn(document))
+    return false;
+  const AssetDependencyMgr::Documents parents = directParents(document);
+  const bool isForParent = parents.empty() ? document->openedForReference() : parents.contains(parent);
+  return isForParent && DocumentMgr::get()->canBePromotedForWrite(document);
+}
+
+void warnOfSaveSinceCopied(const Document* document, Status& status) {
+  const std::wstring original = LinkUtility::originalPathOf(document);
+  if (original == document->absolutePath() || !DocumentSaveContext::hasWorkOfOthers(original, document)) return;
+  status.addWarning(formatText(StringTable::getLocalizedString("QvDataModel", "SavedSinceCopied",
+                                                               "%1% has been saved since the state that is edited "
+                                                               "here, which lacks any change made there."),
+                               document->originalPath()),
+                    "SavedSinceCopied");
+}
+}
+
 Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* parent, Status& status,
                                           std::shared_ptr<DocumentNode> node) {
   const Clock clock(UniqueString::find("DocumentMgr::openForReferenceXA", true));
@@ -180,25 +212,58 @@ Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* pa
   bool alreadyOpen = false;
   TentativeOpen opened;
   catchInto(status, DocumentNest::unknownException, [&] {
-    std::wstring pathToOpen = path;  // a missing file fails under its own name
-    LinkUtility::redirectFileForReference(path, pathToOpen, contextForDoc(contextOfParent(parent), false));
-    if (node && LinkUtility::getContextFolderFilePath(node->xRefFilePath()).empty())
-      node->xRefFilePath(pathToOpen);
-    else if (node)
-      pathToOpen = node->xRefFilePath();
-    document = m_pImpl->openForReferenceXA(pathToOpen, path, parent, status, alreadyOpen, node);
+    const std::wstring source = sourceForContext(path, parent, node.get());
+    document = m_pImpl->openForReferenceXA(source, path, parent, status, alreadyOpen, node);
   });
   if (!document) return nullptr;
   opened.keep();
   if (!alreadyOpen) document->impl()->postOpen();
-  const std::wstring original = LinkUtility::originalPathOf(document);
-  if (original != document->absolutePath() && DocumentSaveContext::hasWorkOfOthers(original, document))
-    status.addWarning(formatText(StringTable::getLocalizedString("QvDataModel", "SavedSinceCopied",
-                                                                 "%1% has been saved since the state that is edited "
-                                                                 "here, which lacks any change made there."),
-                                 document->originalPath()),
-                      "SavedSinceCopied");
+  warnOfSaveSinceCopied(document, status);
   return document;
+}
+
+// There are three ways, in this order: the file is edited in the context already; its shared document moves there,
+// since only the parent uses it; a private copy is opened.
+Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path,
+                                              Document* parent, Status& status, bool& alreadyOpen,
+                                              const std::shared_ptr<DocumentNode>& node) {
+  QV_CHECK(parent->openedForEdit() || parent->isReadOnlyOnDisk(),
+           "pParentDoc->openedForEdit() || pParentDoc->isReadOnlyOnDisk()");
+  Document* const contextDocument = contextOfParent(parent);
+  const DocumentImpl::Busy busyParent(parent->impl()), busyContext(contextDocument->impl());
+  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+  const std::wstring source = LinkUtility::absolutePath(pathToOpenFrom);
+  const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+
+  alreadyOpen = true;
+  const auto editForParentToo = [&](Document* edited) {
+    contextDocument->impl()->addToRefdRWDocChain(edited, parent);
+    return edited;
+  };
+  if (Document* const edited = documentXA(source, context.name())) return editForParentToo(edited);
+  if (Document* const edited = documentWithoutCopy(original, contextDocument)) return editForParentToo(edited);
+  const std::wstring copy = context.placeCopy(source, original, status);
+  if (copy.empty()) return nullptr;
+  if (Document* const edited = document(copy, /*asSpelled*/ true)) return editForParentToo(edited);
+
+  const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // by a document that was closed meanwhile
+  Document* const shared = hasSavedWork ? nullptr : unlessOutdated(document(source));
+  if (shared && !shared->isOnDisk()) {  // It has got a new path, and its save has failed.
+    status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", shared->displayName()));
+    return nullptr;
+  }
+  if (shared && canBePromotedFor(parent, shared)) {
+    if (!updateRefDocForXA(shared, parent, /*addToChain*/ true, status)) return nullptr;
+    firePromoted(shared);  // Receivers hear of the move and of this open.
+    return shared;
+  }
+
+  alreadyOpen = false;
+  if (!hasSavedWork) {
+    warnOfChangesThatCopiesLack(original, parent, shared, status);
+    if (!context.copy(source, copy, original, status)) return nullptr;
+  }
+  return openCopyInContext(copy, original, parent, status, node);
 }
 
 Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstring& context) const {
@@ -212,77 +277,41 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
   return nullptr;
 }
 
-// Promotion takes the document away from all who use it, so nobody but the parent may use it. The document must not be
-// the one in whose context the parent is edited, nor one that the application has opened: what is saved there belongs
-// into its file.
-Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
-  Document* const candidate = unlessOutdated(document(path));
-  if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
-      candidate->contextDocumentForRWOpen() || hasWindowOfItsOwn(candidate))
-    return nullptr;
-  const AssetDependencyMgr::Documents parents = directParents(candidate);
-  const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
-  return isForParent && canBePromotedForWrite(candidate) ? candidate : nullptr;
-}
-
-Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path,
-                                              Document* parent, Status& status, bool& alreadyOpen,
-                                              const std::shared_ptr<DocumentNode>& node) {
-  QV_CHECK(parent->openedForEdit() || parent->isReadOnlyOnDisk(),
-           "pParentDoc->openedForEdit() || pParentDoc->isReadOnlyOnDisk()");
-  Document* const contextDocument = contextOfParent(parent);
-  const DocumentImpl::Busy busyParent(parent->impl()), busyContext(contextDocument->impl());
-  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
-  const std::wstring source = LinkUtility::absolutePath(pathToOpenFrom);
-  const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
-  Document* found = documentXA(source, context.name());
-  if (Document* const own = found ? nullptr : document(original);
-      own && own->contextDocumentForRWOpen() == contextDocument)
-    found = own;  // It was made there or got a file of its own, and is no copy.
-  const std::wstring copy = found ? found->absolutePath() : context.placeCopy(source, original, status);
-  if (!found && !copy.empty()) found = document(copy, /*asSpelled*/ true);
-  alreadyOpen = found != nullptr;
-  if (found) contextDocument->impl()->addToRefdRWDocChain(found, parent);
-  if (found || copy.empty()) return found;
-
-  const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // of a document that was closed meanwhile
-  found = hasSavedWork ? nullptr : findForPromotion(source, parent);
-  alreadyOpen = found != nullptr;
-  const Document* const atSource = hasSavedWork ? nullptr : document(source);
-  if (atSource && !atSource->isOnDisk()) {  // It has got a new path, and its save has failed.
-    status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", atSource->displayName()));
-    return nullptr;
-  }
-  if (found) {
-    if (!updateRefDocForXA(found, parent, /*addToChain*/ true, status)) return nullptr;
-  } else {
-    if (!hasSavedWork) warnOfChangesThatCopiesLack(original, parent, atSource, status);
-    if (!hasSavedWork && !context.copy(source, copy, original, status)) return nullptr;
-    found = openCopyInContext(copy, original, parent, status, node);
-    if (!found) return nullptr;
-  }
-  const DocumentImpl::Busy busy(found->impl());
-  firePromoted(found);
-  return found;
-}
-
 Document* DocumentMgrImpl::openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent,
                                              Status& status, const std::shared_ptr<DocumentNode>& node) {
   if (Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceXAWithoutRG").first)
     status.add(StatusCode::makeNote(L"openForReferenceXA must be called with DocumentNode when OpenAsLatest is enabled",
                                     "openForReferenceXAWithoutRG"));
   Document* const contextDocument = contextOfParent(parent);
-  const std::wstring folderName = DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true);
-  DocumentMetaDataMgr::get()->addContextFlag(copy, folderName);
+  DocumentMetaDataMgr::get()->addContextFlag(copy, xRefContext(contextDocument, /*create*/ true)->name());
   Document* const document = openFile({copy, original, node}, status, {});
   if (!document) return nullptr;
   const DocumentImpl::Busy busy(document->impl());
-  enterContext(document, contextDocument, folderName);
+  enterContext(document, contextDocument);
   contextDocument->impl()->addToRefdRWDocChain(document, parent);
+  firePromoted(document);
   return document;
 }
 
 // Promotion
+
+namespace {
+// Whether all that shows the document, itself or as a part of something, is a single line of documents.
+bool hasSingleLineOfParents(const Document* document) {
+  AssetDependencyMgr::Documents parents = directParents(document), met;
+  while (parents.size() == 1 && met.insert(*parents.begin()).second) parents = directParents(*parents.begin());
+  return parents.size() <= 1;
+}
+
+// Whether an undo may show the document outside the contexts of its parents.
+bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Documents& parents) {
+  const auto mayShowIt = [&](const Document* other) {
+    return other->impl()->use().holds(document) &&
+           std::ranges::count(parents, contextOfParent(other), contextOfParent) == 0;
+  };
+  return document->impl()->use().isHeld() && std::ranges::any_of(DocumentMgr::get()->impl()->documents(), mayShowIt);
+}
+}
 
 bool DocumentMgr::canBePromotedForWrite(const Document* document) const {
   return m_pImpl->canBePromotedForWrite(document);
@@ -293,11 +322,10 @@ bool DocumentMgr::canBePromotedForWrite(const Document* document) const {
 bool DocumentMgrImpl::canBePromotedForWrite(const Document* document) const {
   if (document->impl()->flags().openedFromArchive || IConfigMemberUtil::get()->cannotPromoteForWrite(*document))
     return false;
-  AssetDependencyMgr::Documents parents = directParents(document), seen;
+  const AssetDependencyMgr::Documents parents = directParents(document);
   if (mayComeBackElsewhere(document, parents)) return false;
-  if (parents.size() == 1 && (*parents.begin())->openedForEdit()) return true;
-  while (parents.size() == 1 && seen.insert(*parents.begin()).second) parents = directParents(*parents.begin());
-  return parents.size() <= 1;
+  const bool isPartOfEditedOne = parents.size() == 1 && (*parents.begin())->openedForEdit();
+  return isPartOfEditedOne || hasSingleLineOfParents(document);
 }
 
 void DocumentMgr::updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain) {
@@ -311,29 +339,34 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   AutoSaveGate::pass(nullptr);
   Document* const contextDocument = contextOfParent(parent);
   const DocumentImpl::Busy busy(xRefDocument->impl()), busyParent(parent->impl()), busyContext(contextDocument->impl());
-  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
-  const std::wstring source = xRefDocument->absolutePath(), original = LinkUtility::originalPathOf(xRefDocument);
   if (!QV_CHECK(xRefDocument->isOnDisk(), "pXRefDoc->isOnDisk()") || !QV_CHECK(xRefDocument != contextDocument))
     return false;
   if (const std::wstring refusal = Occupation::refusal(Occupation::eRelink, xRefDocument); !refusal.empty()) {
     status.addError(refusal);
     return false;
   }
-  const std::wstring copy = context.placeCopy(source, original, status);
-  if (QV_CHECK(copy != source, "false")) {
-    if (copy.empty() || !QV_CHECK(!document(copy, /*asSpelled*/ true)) || !context.copy(source, copy, original, status))
-      return false;
-    DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
-    const Irrevocable irrevocable;
-    enterContext(xRefDocument, contextDocument, context.name());
-    catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
-    // Its present backup would be recovered in the place of the original, so it needs a new one. So do the documents
-    // below it, whose backups lie beside it.
-    for (Document* const document : walkLinks(xRefDocument))
-      if (!AutoSaveController::get()->getAutoSavedFile(document).empty()) document->impl()->markNeedsAutoSave();
-  }
+  if (!moveIntoContext(xRefDocument, contextDocument, status)) return false;
   if (addToChain) catchAndAlert([&] { contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent); });
   firePromoted(xRefDocument);
+  return true;
+}
+
+// From now on the document stands for a private copy of its file.
+bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocument, Status& status) {
+  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+  const std::wstring source = document->absolutePath(), original = LinkUtility::originalPathOf(document);
+  const std::wstring copy = context.placeCopy(source, original, status);
+  if (!QV_CHECK(copy != source, "false")) return true;  // It has been there before.
+  if (copy.empty() || !QV_CHECK(!this->document(copy, /*asSpelled*/ true)) ||
+      !context.copy(source, copy, original, status))
+    return false;
+  DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
+  const Irrevocable irrevocable;
+  enterContext(document, contextDocument);
+  catchAndAlert([&] { document->impl()->updatePaths(original, copy, /*dirtying*/ false); });
+  // Its recovery copy would come back in the place of the original, and those that lie with it have to follow it.
+  for (Document* const below : walkLinks(document))
+    if (!AutoSaveController::get()->getAutoSavedFile(below).empty()) below->impl()->markNeedsAutoSave();
   return true;
 }
 
@@ -371,6 +404,11 @@ std::pair<Document*, Status> DocumentMgr::createInContext(Document* parent, Docu
 // Recovering
 
 namespace {
+struct RecoveredPart {
+  Document* document;
+  std::wstring original;
+};
+
 // A configured design that was edited together with one of its members. Only the member's backup links them.
 struct EditedFactory {
   Document* document;  // null: it had no changes, and so no backup
@@ -378,6 +416,7 @@ struct EditedFactory {
   Document* parent;  // of the member
 };
 
+// Takes them from the links of the member, which doesn't reference them.
 void takeFactoriesOf(const Document* member, Document* parent, std::vector<EditedFactory>& factories) {
   LinkMgr* const links = LinkMgr::find(member);
   if (!links) return;
@@ -395,7 +434,7 @@ std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& o
   return hasShared ? shared.generic_wstring() : original;
 }
 
-// The number of the context folder that the document was edited in; 0 when it was made in the context, and has no file.
+// Of the folder that the document was edited in; 0 when it was made there.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
   return XRefContext::isFolderName(name) && name.size() <= 6 ? std::stoi(name) : 0;  // no context has a longer one
@@ -403,37 +442,27 @@ int numberOfContext(const Document* document) {
 }
 
 // The context keeps its number if that is free. With another one it could take the paths of what is still to come back
-// into other contexts. Each document gets a new private copy to be saved in.
+// into other contexts.
 void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) {
   AutoSaveGate::pass(nullptr);
   const DocumentImpl::Busy busy(contextDocument->impl());
-  std::vector<std::pair<Document*, std::wstring>> waiting;  // each with its original
+  std::vector<RecoveredPart> parts;
   std::vector<EditedFactory> factories;
   std::unordered_set<const Document*> met;
   for (Document* const parent : walkLinks(contextDocument))
     for (Document* const child : linkedDocuments(parent))
       if (child->impl()->awaitsRecoveredContext() && met.insert(child).second) {
-        waiting.emplace_back(child, LinkMgrImpl::originalOf(*LinkMgr::find(parent)->linkInfo(child)));
+        parts.push_back({child, LinkMgrImpl::originalOf(*LinkMgr::find(parent)->linkInfo(child))});
         takeFactoriesOf(child, parent, factories);
       }
-  if (waiting.empty()) return;
+  if (parts.empty()) return;
+
   int number = 0;
-  for (const auto& [document, original] : waiting) number = std::max(number, numberOfContext(document));
-  XRefContext& context = *xRefContext(contextDocument, /*create*/ true, number);
-  const auto restore = [&](Document* document, const std::wstring& original) {
-    if (!document->path().empty()) {
-      const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
-      const Document* const atCopy = copy.empty() ? nullptr : this->document(copy, /*asSpelled*/ true);
-      if (atCopy && atCopy != document) return;  // Edited in two contexts: this one becomes another version.
-      if (copy.empty() || !context.copy(sourceOf(copy, original), copy, original, status)) return;
-      DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
-      document->impl()->updatePaths(original, copy, /*dirtying*/ true);
-      document->syncCloudDocProperties(copy);  // It may have had this path before the metadata was there.
-    }
-    enterContext(document, contextDocument, context.name());
-  };
-  for (const auto& [document, original] : waiting)
-    catchInto(status, DocumentNest::unknownException, [&] { restore(document, original); });
+  for (const auto& [document, original] : parts) number = std::max(number, numberOfContext(document));
+  xRefContext(contextDocument, /*create*/ true, number);
+  for (const auto& [document, original] : parts)
+    catchInto(status, DocumentNest::unknownException,
+              [&] { restoreIntoContext(document, original, contextDocument, status); });
   contextDocument->impl()->recalculateRWChains();
   for (const auto& [document, original, parent] : factories)
     if (document && document->contextDocumentForRWOpen() == contextDocument)
@@ -442,15 +471,31 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
       DocumentMgr::get()->openForReferenceXA(original, parent, status, /*node*/ {});
 }
 
+// A document with a path gets a new private copy to be saved in. When it was edited in two contexts, only the first has
+// room for it there: the other becomes another version.
+void DocumentMgrImpl::restoreIntoContext(Document* document, const std::wstring& original, Document* contextDocument,
+                                         Status& status) {
+  if (!document->path().empty()) {
+    XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+    const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
+    const Document* const atCopy = copy.empty() ? nullptr : this->document(copy, /*asSpelled*/ true);
+    if (atCopy && atCopy != document) return;
+    if (copy.empty() || !context.copy(sourceOf(copy, original), copy, original, status)) return;
+    DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
+    document->impl()->updatePaths(original, copy, /*dirtying*/ true);
+    document->syncCloudDocProperties(copy);  // It may have had this path before the metadata was there.
+  }
+  enterContext(document, contextDocument);
+}
+
 Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument) {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status, /*graph*/ nullptr);
   if (!QV_CHECK(document, L"Failed to recover inplace XRef doc:" + status.toString())) return nullptr;
   if (!contextDocument) return document;
-  const std::wstring folderName = DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true);
-  enterContext(document, contextDocument, folderName);
+  enterContext(document, contextDocument);
   Document* const factory = DocumentMgr::get()->document(document->factoryLocalPath());  // that it has brought along
-  if (factory && factory->impl()->awaitsRecoveredContext()) enterContext(factory, contextDocument, folderName);
+  if (factory && factory->impl()->awaitsRecoveredContext()) enterContext(factory, contextDocument);
   return document;
 }
 }
