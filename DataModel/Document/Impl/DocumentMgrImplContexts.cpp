@@ -1,4 +1,8 @@
-// Documents that are opened or created for editing in the context of another one.
+// Documents that are opened or created for editing in the context of another one, the context document. That is their
+// parent, or the document in whose context the parent itself is edited.
+//
+// Each is saved in a private copy of its file, of which XRefContext.h tells. Promotion means that a document which is
+// open already moves to such a copy. DocumentMgr::openForReferenceXA says what an application does with all this.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
