@@ -128,8 +128,8 @@ public:
   //   those of its entities, also passive ones, to the entities of the copy. Asset.h tells what else their classes do.
   // A save writes the file in the context. The application publishes it in three steps:
   // 1. It calls this once more, with the path of the document. The status has the warning "SavedSinceCopied" while the
-  //    original holds a save that the document is not based on. To publish would undo that save, so the application asks
-  //    the user, or leaves the copy to be kept as another version.
+  //    original holds a save that the document is not based on. To publish would undo that save, so the application
+  //    asks the user, or leaves the copy to be kept as another version.
   // 2. It copies the files in the folder of the document's external blobs, all but ".lock", over those of the same name
   //    beside the original, and then the document's file over the original.
   // 3. It closes a window of the original that has no unsaved changes, and opens it anew. Until then that shows the

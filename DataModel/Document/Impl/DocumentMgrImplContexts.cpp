@@ -116,7 +116,7 @@ void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
   std::erase_if(m_endedContexts, [](const auto& context) { return !context->isInUse(); });
 }
 
-// A recovery brings what was saved in a context back into one, and looks for it where it was.
+// Does nothing during a recovery, which itself brings back what was saved in a context, and looks for it where it was.
 void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
   if (AutoSaveController::get()->inFileRecoveryProcess()) return;
   std::map<std::wstring, XRefContext::Originals> folders;
@@ -152,7 +152,7 @@ Document* documentWithoutCopy(const std::wstring& original, const Document* cont
 }
 
 // Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
-// those parts' originals. The other parts it shares with the document.
+// those parts' originals. The copy shares the other parts with the document.
 bool hasChangesThatCopiesLack(const Document* document) {
   const XRefContext* const context =
       DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
@@ -186,8 +186,9 @@ bool hasWindowOfItsOwn(const Document* document) {
   return use.isInWindow() || (use.hasOwnLock() && !document->isReadOnlyRefdDoc());
 }
 
-// Promotion takes the document away from all who use it, so only the parent may. That may be edited in the context of
-// the document itself. What is saved in a window of its own belongs into its file.
+// Promotion takes the document away from all who use it, so nobody but the parent may use it. The document must not be
+// the one in whose context the parent is edited, nor have a window of its own: what is saved there belongs into its
+// file.
 bool canBePromotedFor(const Document* parent, const Document* document) {
   if (document == parent || document == parent->contextDocumentForRWOpen() || document->contextDocumentForRWOpen() ||
       hasWindowOfItsOwn(document))
@@ -368,7 +369,8 @@ bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocum
   const Irrevocable irrevocable;
   enterContext(document, contextDocument);
   catchAndAlert([&] { document->impl()->updatePaths(original, copy, /*dirtying*/ false); });
-  // Its recovery copy would come back in the place of the original, and those that lie with it have to follow it.
+  // Its present backup would be recovered in the place of the original, so it needs a new one. So do the documents
+  // below it, whose backups lie beside it.
   for (Document* const below : walkLinks(document))
     if (!AutoSaveController::get()->getAutoSavedFile(below).empty()) below->impl()->markNeedsAutoSave();
   return true;
@@ -420,7 +422,7 @@ struct EditedFactory {
   Document* parent;  // of the member
 };
 
-// Takes them from the links of the member, which doesn't reference them.
+// Takes the factories from the links of the member, which doesn't reference them.
 void takeFactoriesOf(const Document* member, Document* parent, std::vector<EditedFactory>& factories) {
   LinkMgr* const links = LinkMgr::find(member);
   if (!links) return;
@@ -438,7 +440,7 @@ std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& o
   return hasShared ? shared.generic_wstring() : original;
 }
 
-// Of the folder that the document was edited in; 0 when it was made there.
+// The number of the context folder that the document was edited in; 0 when it was made in the context, and has no file.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
   return XRefContext::isFolderName(name) && name.size() <= 6 ? std::stoi(name) : 0;  // no context has a longer one

@@ -432,9 +432,12 @@ Document* ContextHistoryTest::opened(Document* document, const Status& status, c
   return document;
 }
 
-// A window holds a lock on its document.
+// A window holds a lock on its document, and now and then so does a second view.
 void ContextHistoryTest::window(Document* document) {
   if (!std::exchange(m_open.at(document).hasWindow, true)) document->addLock(L"window");
+  if (next(4) != 0) return;
+  document->addLock(L"second view");
+  document->releaseLock(L"second view");
 }
 
 void ContextHistoryTest::open(const std::wstring& path) {
