@@ -208,9 +208,10 @@ void DocumentSaveContext::cancelSave(Status& status) {
   if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
+// An asset that has a mark now was changed by a receiver or was not written.
 void DocumentSaveContext::restoreAssets() {
   for (const AssetMarks& marks : std::exchange(m_assets, {})) {
-    marks.asset->impl()->restoreChange(marks.change);
+    if (marks.asset->changeType() == EChangeType::eClean) marks.asset->impl()->restoreChange(marks.change);
     if (marks.migrated) marks.asset->impl()->markMigrated();
   }
 }
