@@ -12,8 +12,11 @@
 //   assetClosing             it is about to be deleted; its entities are still there
 //
 // Receivers are called on the UI thread, but those of assetSaving, assetRefAdded and assetRefDeleted on the thread that
-// does the work. A receiver cannot close or erase the asset that its event is about, nor close its document. A receiver
-// of assetSaving may load and open others, and make blobs for the asset, which are written with it.
+// does the work. A receiver cannot close or erase the asset that its event is about, nor close its document.
+//
+// A receiver of assetSaving may load and open others, and make blobs for the asset, which are written with it. A save
+// calls the receivers for all its documents, one after the other, before it writes the first. What they change in these
+// documents is written too, but no asset gets a second event. When one throws, the save fails and writes nothing.
 #include "Platform/Events/Event.h"
 #include "Platform/Objects/ObjectPath.h"
 

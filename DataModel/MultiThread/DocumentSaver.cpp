@@ -2,8 +2,10 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -11,6 +13,7 @@
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/Writing/DocumentSaveContext.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Utility/DocumentSavability.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -22,6 +25,7 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
 
 #include <algorithm>
@@ -288,13 +292,23 @@ bool DocumentSaver::collectAgain(Status& status) {
   return !m_unsavable.isError();
 }
 
+// An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
+static void initializeDirtyAssets(const Document* document, Status& status) {
+  document->impl()->forEachAsset([&](Asset* asset) {
+    if (!asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
+        (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
+      asset->fullyInitializeIfNeeded(status);
+  });
+  document->impl()->migrators().finish(status);
+}
+
 // Whether all that is to be written anew is in memory, and may be converted. Only what is loaded tells whether it is of
 // an older version, and while the application is asked about that, more may get changed.
 bool DocumentSaver::isReady(Status& status) const {
   for (IDocMgmtHandler::Documents asked;;) {
     for (const Document* const document : m_documents) document->impl()->noteOverwrittenFile();
     Status loaded, failedBefore;
-    initializeDirtyAssets(loaded);
+    for (const Document* const document : m_documents) initializeDirtyAssets(document, loaded);
     for (const Document* const document : m_documents)
       document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), failedBefore);
     status += loaded;
@@ -307,18 +321,6 @@ bool DocumentSaver::isReady(Status& status) const {
     }
     if (IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) == IDocMgmtHandler::eCancel) return false;
     asked.merge(migrated);
-  }
-}
-
-// An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
-void DocumentSaver::initializeDirtyAssets(Status& status) const {
-  for (const Document* const document : m_documents) {
-    document->impl()->forEachAsset([&](Asset* asset) {
-      if (!asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
-          (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
-        asset->fullyInitializeIfNeeded(status);
-    });
-    document->impl()->migrators().finish(status);
   }
 }
 
@@ -349,7 +351,40 @@ bool DocumentSaver::preSave(Status& status, const std::shared_ptr<NWReqInfo>& re
 
 // Warnings alone don't fail the save.
 bool DocumentSaver::write(Status& status) {
-  const bool isParallel = MultiThreadOptionGroup::multiThread() &&
+  const auto hasFailed = [this] { return std::ranges::any_of(m_statuses, &Status::isError); };
+  tellReceivers();
+  if (!hasFailed()) writeDocuments();
+  for (const Status& written : m_statuses) status += written;
+  if (!hasFailed()) return true;
+  cancelSave(m_documents.size(), status);
+  return false;
+}
+
+// Fires assetSaving for the assets that have changes.
+static void tellOfAssets(const Document* document) {
+  const OperationContextSetter operation(OperationContext::eDocumentSaving, L"Receivers are told", document);
+  for (Asset* const asset : document->impl()->collectAllAssets()) {
+    if (!AssetUtil::isValidAsset(asset, /*inUseOnly*/ true)) continue;  // a receiver has taken its creation back
+    if (asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
+        SegmentSaver::isToBeSaved(asset))
+      asset->impl()->preSave();
+  }
+}
+
+// Receivers may load, open and change what several of the documents need, so all of them are called before the threads
+// begin.
+void DocumentSaver::tellReceivers() {
+  for (std::size_t i = 0; i < m_documents.size(); ++i) runStep(m_statuses[i], [&] { tellOfAssets(m_documents[i]); });
+  for (std::size_t i = 0; i < m_documents.size(); ++i)  // They may have renamed an asset that wasn't loaded.
+    runStep(m_statuses[i], [&] { initializeDirtyAssets(m_documents[i], m_statuses[i]); });
+  for (const Status& told : m_statuses)
+    if (told.isError())
+      AppLogMgr::appLogEx(AppLogMgr::eFailure, L"Document save failed: " + told.toString(), "Qv::DocumentSaver");
+}
+
+// A receiver may save inside a backup. Other threads would then wait for the end of the backup, which waits for them.
+void DocumentSaver::writeDocuments() {
+  const bool isParallel = MultiThreadOptionGroup::multiThread() && !AutoSaveGate::isBackupThread() &&
                           std::none_of(m_documents.begin(), m_documents.end(),
                                        [](const Document* document) { return document->needsManualAutoSave(); });
   if (isParallel) {
@@ -359,11 +394,6 @@ bool DocumentSaver::write(Status& status) {
   } else {
     for (std::size_t i = 0; i < m_documents.size() && (i == 0 || !m_statuses[i - 1].isError()); ++i) writeOne(i);
   }
-  for (const Status& written : m_statuses) status += written;
-  const bool hasFailed =
-      std::any_of(m_statuses.begin(), m_statuses.end(), [](const Status& written) { return written.isError(); });
-  if (hasFailed) cancelSave(m_documents.size(), status);
-  return !hasFailed;
 }
 
 void DocumentSaver::writeOne(std::size_t index) {

@@ -42,10 +42,11 @@ private:
   bool isWritable(Status&);
   bool collectAgain(Status&);
   bool isReady(Status&) const;
-  void initializeDirtyAssets(Status&) const;
   std::set<Document*> migratedDocuments() const;
   bool preSave(Status&, const std::shared_ptr<NWReqInfo>&);
   bool write(Status&);
+  void tellReceivers();
+  void writeDocuments();
   void writeOne(std::size_t index);
   void cancelSave(std::size_t documents, Status&);
   bool tellWhatIsLeft(Status&) const;

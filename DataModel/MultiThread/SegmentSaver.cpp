@@ -81,7 +81,7 @@ bool SegmentSaver::isToBeSaved(const Asset* asset) {
       asset->impl()->isPendingSave())
     return true;
   const ZipFolder* const folder = asset->impl()->packageAssetFolder();
-  return folder && !DocumentStreamer::hasManifest(folder, asset->document()->isBinary());
+  return !folder || !DocumentStreamer::hasManifest(folder, asset->document()->isBinary());
 }
 
 bool SegmentSaver::isPersisted(const Segment* segment) {

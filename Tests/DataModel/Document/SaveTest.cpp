@@ -18,6 +18,7 @@
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
@@ -918,6 +919,50 @@ TEST_F(SaveTest, NothingSavesMovesOrUndoesADocumentInsideItsSave) {
   });
   EXPECT_TRUE(save(document));
   EXPECT_EQ(stored(), (std::vector{2, 2}));
+}
+
+// The documents of one save are written side by side, and receivers may use and change what these share.
+TEST_F(SaveTest, ReceiversAreCalledBeforeAnyDocumentIsWritten) {
+  Document* const shared = createPeople();
+  ASSERT_TRUE(save(shared) && shared->close());
+  std::vector<Document*> documents;
+  for (const std::wstring& file : {path("b.design"), path("c.design")}) {
+    Document* const document = createPeople();
+    document->path(file);
+    ASSERT_TRUE(save(document) && document->close());
+    documents.push_back(open(file));
+    Status status;
+    documents.back()->asset(0u)->fullyInitializeIfNeeded(status);
+    setAge(documents.back(), 0, 2);
+  }
+  const auto saveAll = [&](const std::function<void()>& receive) {
+    const Receiver receiver("assetSaving", receive);
+    Status status;
+    DocumentMgr::get()->save(documents, status);
+    return status.isOk();
+  };
+  Status status;
+  int calls = 0;
+  EXPECT_TRUE(saveAll([&] {
+    EXPECT_TRUE(OS::platformIsUIThread());
+    EXPECT_TRUE(OperationContext::isOperationActive(OperationContext::eDocumentSaving));
+    EXPECT_EQ(ages(open(path())), (std::vector{1, 1}));
+    EXPECT_TRUE(documents[0]->asset(1u)->rename(status, L"B" + std::to_wstring(++calls)));
+    setAge(documents[0], 0, 2 + calls);
+  }));
+  EXPECT_EQ(calls, 2);
+  EXPECT_EQ(stored(path("b.design")), (std::vector{4, 1}));
+
+  for (Document* const document : documents) setAge(document, 0, 5);
+  EXPECT_FALSE(saveAll([&] {
+    setAge(documents[0], 1, 6);
+    throw std::runtime_error("no");
+  }));
+  EXPECT_EQ(stored(path("c.design")), (std::vector{2, 1}));
+  EXPECT_TRUE(saveAll([] {}));
+  EXPECT_EQ(stored(path("b.design")), (std::vector{5, 6}));
+  documents[0]->close();
+  EXPECT_EQ(open(path("b.design"))->asset(1u)->name(), L"B2");
 }
 
 TEST_F(SaveTest, ASaveAsLeavesThePathToADocumentThatGotItMeanwhile) {

@@ -1,7 +1,6 @@
 #include "DataModel/Document/Impl/Package/DocumentStreamer.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
@@ -242,13 +241,6 @@ void DocumentStreamer::doSave(Status& status) {
     else
       return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
   }
-  const auto hasLeft = [](const Asset* asset) { return !AssetUtil::isValidAsset(asset, /*inUseOnly*/ true); };
-  for (Asset* const asset : assets)
-    if (!hasLeft(asset)) asset->impl()->preSave();
-  // Receivers of the events in preSave() may have undone the creation of some assets, and made others.
-  std::erase_if(assets, hasLeft);
-  for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
-    if (!asset->impl()->packageAssetFolder() && asset->segmentsLoaded()) assets.push_back(asset);
   for (Asset* const asset : assets) asset->impl()->renumberSegmentFolders();
   SegmentSaver(m_pDocument).save(status);
   if (status.isError()) return;
