@@ -56,6 +56,9 @@ bool RecoveryPlan::isWholeSuperseded(const AutoSavedFileInfo& record) {
 }
 
 RecoveryPlan::RecoveryPlan(const std::vector<AutoSavedFileInfo>& available) {
+  for (const AutoSavedFileInfo& record : available)
+    if (const std::wstring& source = record.oriSourceFile(); !source.empty())
+      m_withOwnCopy.emplace(record.orvidaPID(), DocumentMgrImpl::fileKey(source));
   for (const AutoSavedFileInfo& record : available) enter(record);
 }
 
@@ -85,6 +88,9 @@ void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   if (m_available.contains(mainCopy)) return;
   add(mainRecord);
   for (const AutoSavedFileInfo& record : copiesInContextOf(mainRecord)) {
+    // A part may have been unchanged when its assembly was copied, and have got a copy of its own after that.
+    const auto document = std::pair(mainRecord.orvidaPID(), DocumentMgrImpl::fileKey(record.oriSourceFile()));
+    if (!record.hasUnsavedChanges() && m_withOwnCopy.contains(document)) continue;
     add(record);
     m_inContextFolder[mainCopy].push_back(record.autoSavedFile());
   }

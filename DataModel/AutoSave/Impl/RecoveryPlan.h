@@ -2,6 +2,7 @@
 // Which copies are recovered together, and in which order.
 #include "DataModel/AutoSave/AutoSavedFileInfo.h"
 
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -35,6 +36,7 @@ private:
   std::unordered_map<std::wstring, Copy> m_available;                             // by the path of the copy
   std::unordered_map<std::wstring, std::wstring> m_copiesBySource;                // by the key of the document's file
   std::unordered_map<std::wstring, std::vector<std::wstring>> m_inContextFolder;  // by the main copy
-  std::unordered_set<std::wstring> m_visited;                                     // for the present document
+  std::set<std::pair<std::uint32_t, std::wstring>> m_withOwnCopy;  // process and file key of documents in the main list
+  std::unordered_set<std::wstring> m_visited;                      // for the present document
 };
 }

@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -359,6 +360,29 @@ TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
       EXPECT_EQ(tree(open("c")), "c" + first + bolt);
     }
     DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+// The copy of the assembly has the part, too, as it was before its change.
+TEST_F(ChainTest, APartWithACopyOfItsOwnComesBackOnce) {
+  make("bolt");
+  make("part", {"bolt"});
+  make("top", {"part"});
+  open("top")->markDirty(/*newVersion*/ true);
+  open("part")->impl()->markNeedsAutoSave();  // as after an undo
+  for (const auto& [changed, copied] : {std::pair("bolt", "top"), {"part", "part"}}) {
+    root(open(changed))->name(L"changed");
+    open(changed)->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(open(copied)));
+    crashWithSeveral();
+  }
+  for (const bool newestFirst : {true, false}) {
+    std::vector<AutoSavedFileInfo> records = crashWithSeveral();
+    EXPECT_EQ(records.size(), 2u);
+    if (!newestFirst) std::reverse(records.begin(), records.end());
+    for (const AutoSavedFileInfo& record : records) recover(record);
+    EXPECT_EQ(openFiles(), "bolt part top");
+    EXPECT_EQ(tree(open("top")), "top(changed(changed))");
   }
 }
 
