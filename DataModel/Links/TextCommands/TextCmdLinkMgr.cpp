@@ -22,7 +22,7 @@ namespace {
 constexpr const wchar_t* noSuchFile = L"The file does not exists!";
 constexpr const wchar_t* noSuchLink = L"The name provided does not exist!";
 constexpr const wchar_t* usedByEntities =
-    L"Entities refer to another document through this link. It goes with the last.";
+    L"Entities refer to another document through this link. It is removed once none of them does.";
 
 // These three fail the command with their exception.
 Document* documentOfLinkCommand(const wchar_t* failure) {
