@@ -16,8 +16,8 @@ public:
   bool performCrashRecovery() const { return m_crashRecovery.value(); }
   void performCrashRecovery(bool on) { m_crashRecovery.value(on); }
   double crashRecoveryTime() const { return m_crashRecoveryTime.value(); }  // minutes
-  // False for more than 120 minutes and for the present value. A longer time than that of auto-versioning raises that,
-  // too. The wait that is running keeps its length.
+  // False for more than 120 minutes and for the present value. The time of auto-versioning is raised to a longer one of
+  // whole minutes, and stays as it is for one with a fraction. The wait that is running keeps its length.
   bool crashRecoveryTime(double minutes);
   static double getMinimumCrashRecoveryTime() { return 5.0; }  // for dialogs; the setter takes less
   bool crashRecoveryDuringTests() const { return m_duringTests.value(); }
