@@ -129,15 +129,20 @@ std::optional<AutoSavedFileInfo> AvailableCopies::find(const std::wstring& recov
   return found == m_recoverFiles.end() ? std::nullopt : std::optional(found->second);
 }
 
-std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool fromStart) const {
-  const std::lock_guard lock(m_mutex);
+std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool replaceable) const {
+  std::vector<AutoSavedFileInfo> copies;
+  std::unique_lock lock(m_mutex);
   const auto paths = m_pathsBySource.find(sourceFile);
   if (paths == m_pathsBySource.end()) return {};
   for (const std::wstring& path : paths->second) {
     const auto record = m_recoverFiles.find(path);
     if (record == m_recoverFiles.end()) continue;
-    if (!fromStart || !(m_leftLater.contains(path) || ThisInstance::owns(record->second))) return path;
+    if (!replaceable || !(m_leftLater.contains(path) || ThisInstance::owns(record->second)))
+      copies.push_back(record->second);
   }
+  lock.unlock();
+  for (const AutoSavedFileInfo& copy : copies)
+    if (!replaceable || !RecoveryPlan::holdsOtherWork(copy)) return copy.autoSavedFile();
   return {};
 }
 

@@ -22,9 +22,10 @@ public:
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
-  // The path of the first copy of the file; empty: there is none. With `fromStart` only those copies count that others
-  // had left when the list was read for the first time.
-  std::wstring pathBySource(const std::wstring& sourceFile, bool fromStart) const;
+  // The path of the first copy of the file; empty: there is none. With `replaceable` only those copies count that a new
+  // backup of the file may replace: the user was told of them at the start, and no unsaved changes of other documents
+  // would go with them.
+  std::wstring pathBySource(const std::wstring& sourceFile, bool replaceable) const;
   void put(const AutoSavedFileInfo&);
   bool erase(const std::wstring& recoveryPath);
 

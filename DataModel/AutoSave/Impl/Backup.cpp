@@ -116,10 +116,8 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
   });
   guarded([this] {
     m_entry = recoveryEntryOf(m_pDocument, m_pContext->path());
-    // The user was told of the copies that were there at the start, so this backup may replace one of them. Copies that
-    // were found later have yet to be offered.
     if (m_place.isFirst && m_place.subFolder.empty())
-      m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*fromStart*/ true);
+      m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*replaceable*/ true);
     m_epoch = m_pDocument->impl()->backupMarks().beginBackup();
     if (!m_place.subFolder.empty()) m_chain.topLevel->impl()->backupMarks().demandBackup();
     DocumentMgr::get()->impl()->prepareBackup(*m_pContext, m_status);

@@ -55,6 +55,12 @@ bool RecoveryPlan::isWholeSuperseded(const AutoSavedFileInfo& record) {
   return isSuperseded(record) && std::ranges::all_of(copiesInContextOf(record), isSuperseded);
 }
 
+bool RecoveryPlan::holdsOtherWork(const AutoSavedFileInfo& record) {
+  return std::ranges::any_of(copiesInContextOf(record), [](const AutoSavedFileInfo& one) {
+    return one.hasUnsavedChanges() && supersedingFile(one).empty();
+  });
+}
+
 RecoveryPlan::RecoveryPlan(const std::vector<AutoSavedFileInfo>& available) {
   for (const AutoSavedFileInfo& record : available)
     if (const std::wstring& source = record.oriSourceFile(); !source.empty())

@@ -24,6 +24,8 @@ public:
   static std::wstring supersedingFile(const AutoSavedFileInfo&);
   // The same for the copy and all in its context folder: nothing is left to recover.
   static bool isWholeSuperseded(const AutoSavedFileInfo&);
+  // Whether the copy's context folder holds unsaved changes of other documents. They would be deleted with the copy.
+  static bool holdsOtherWork(const AutoSavedFileInfo&);
 
   explicit RecoveryPlan(const std::vector<AutoSavedFileInfo>& available);  // the newest first
   // The wanted copy and those that it needs, each after those that it references. No later answer has them again.

@@ -4,6 +4,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
+#include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -667,6 +668,25 @@ TEST_P(ContextRecoveryTest, WhatWasBackedUpWithADocumentFollowsItIntoAContext) {
   backUp(edited);
   for (const AutoSavedFileInfo& record : crashWithSeveral()) recover(record);
   EXPECT_EQ(tree(open("bolt")), "bolt2");
+}
+
+// The assembly may be edited again before the user recovers what a killed process has left.
+TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsWorkOnAPart) {
+  make("bolt");
+  make("top", {"bolt"});
+  for (const bool isPartChanged : {false, true}) {
+    SCOPED_TRACE(isPartChanged);
+    Document* const bolt = editInContext("bolt", open("top"));
+    change(open("top"), L"top2");
+    if (isPartChanged) change(bolt, L"bolt2");
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
+    crashWithSeveral();
+    EXPECT_EQ(copiesOfEndedProcess().size(), 1u);
+    AvailableCopies ofNextProcess;
+    ofNextProcess.readAutoSavedFile(/*isOwn*/ {}, /*notify*/ false);
+    EXPECT_EQ(ofNextProcess.pathBySource(path("top"), /*replaceable*/ true).empty(), isPartChanged);
+    controller().removeAllSavedFile();
+  }
 }
 
 TEST_P(ContextRecoveryTest, EachContextGetsItsOwnWorkBackInAnyOrder) {
