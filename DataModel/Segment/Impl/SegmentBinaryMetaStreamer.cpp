@@ -30,7 +30,6 @@
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 namespace Qv {
@@ -50,14 +49,12 @@ T get(const IBinaryReadStream* stream) {
   return value;
 }
 
-// A count, and that many groups of numbers.
-std::vector<uint64> getList(const IBinaryReadStream* stream, unsigned int groupSize) {
-  const uint64 count = uint64(get<unsigned int>(stream)) * groupSize;
-  const uint64 left = (stream->size() - stream->position()) / sizeof(uint64);
-  if (count > std::min<uint64>(left, std::numeric_limits<unsigned int>::max())) throwCorrupt("segment meta data");
-  std::vector<uint64> list(count);
-  stream->read(list.data(), static_cast<unsigned int>(count));
-  return list;
+std::vector<uint64> getIds(const IBinaryReadStream* stream) {
+  const auto count = get<unsigned int>(stream);
+  if (count > (stream->size() - stream->position()) / sizeof(uint64)) throwCorrupt("segment meta data");
+  std::vector<uint64> ids(count);
+  stream->read(ids.data(), count);
+  return ids;
 }
 }
 
@@ -234,7 +231,7 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
       checkMigration(*metaType, record.version);
       needsMigration = true;
     }
-    record.entityIds = getList(m_pReadStream, 1);
+    record.entityIds = getIds(m_pReadStream);
     m_segment.addPersistedMetaType(std::move(record));
   }
   if (needsMigration) markAssetMigrating();
@@ -266,14 +263,17 @@ void SegmentBinaryMetaStreamer::checkMigration(const MetaType& metaType, std::ui
 }
 
 void SegmentBinaryMetaStreamer::readPositions() {
-  getList(m_pReadStream, 1);  // the roots: whether an entity is one, and under which name, stands in its own record
-  m_segment.clearEntityPositions();
+  getIds(m_pReadStream);  // the roots: whether an entity is one, and under which name, stands in its own record
+  std::size_t entities = 0;
+  for (const MetaTypeRecord& record : m_segment.persistedMetaTypes()) entities += record.entityIds.size();
+  m_segment.clearEntityPositions(entities);
   for (const auto set : {&SegmentImpl::setEntityPosition, &SegmentImpl::setCommonDataPosition}) {
-    const std::vector<uint64> list = getList(m_pReadStream, 2);
-    for (std::size_t i = 0; i < list.size(); i += 2) {
-      if (!SegmentImpl::isStorableId(list[i]) || (i != 0 && list[i] <= list[i - 2]))
-        throwCorrupt("positions of entities");
-      (m_segment.*set)(list[i], list[i + 1]);
+    uint64 lowestId = 0;
+    for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
+      const auto id = get<uint64>(m_pReadStream), position = get<uint64>(m_pReadStream);
+      if (!SegmentImpl::isStorableId(id) || id < lowestId) throwCorrupt("positions of entities");
+      (m_segment.*set)(id, position);
+      lowestId = id + 1;
     }
   }
 }
