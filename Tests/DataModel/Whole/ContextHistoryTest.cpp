@@ -590,11 +590,12 @@ void ContextHistoryTest::publish(Document* part) {
 // All documents close as in a crash, and come back from backups.
 void ContextHistoryTest::crash() {
   log("crash");
-  std::vector<File> unsaved, comingBack;                // with the changed ones come others that lead to them
-  std::map<std::wstring, std::set<std::string>> saves;  // by path: two documents may show the same
+  std::vector<File> unsaved, comingBack;  // with the changed ones come others that lead to them
+  // By path and state: several documents may show one state, and a file may be newer than its document was.
+  std::map<std::pair<std::wstring, std::string>, std::set<std::string>> saves;
   for (const auto& [document, open] : m_open) {
     comingBack.push_back(asFile(open));
-    saves[document->path()] = open.file.saves;
+    saves[{document->path(), open.state.id}] = open.file.saves;
   }
   for (Document* const document : documents([](Document* one) { return one->isDirty(false) && !isSharedCopy(one); })) {
     EXPECT_TRUE(controller().forceCrashRecoveryBackup(document)) << name(document);
@@ -611,7 +612,9 @@ void ContextHistoryTest::crash() {
   std::erase_if(m_files, [](const auto& file) { return isInXRef(file.first); });
   std::vector<AutoSavedFileInfo> records;
   controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
-  std::ranges::sort(records, {}, [](const AutoSavedFileInfo& record) { return record.fileName(); });
+  std::ranges::sort(records, {}, [](const AutoSavedFileInfo& record) {
+    return std::pair(record.oriSourceFile(), record.fileName());
+  });
   std::ranges::shuffle(records, m_random);
   for (const AutoSavedFileInfo& record : records) {
     Status status;
@@ -620,9 +623,9 @@ void ContextHistoryTest::crash() {
     window(opened(document, status, comingBack));
   }
   for (Document* const document : documents([](Document*) { return true; })) {
-    File& file = m_open.at(document).file;
+    auto& [state, done, undone, file, hasWindow] = m_open.at(document);
     if (m_files.contains(document->path())) file.id = m_files.at(document->path()).id;
-    if (document->openedForReferenceinXA() && saves.contains(document->path())) file.saves = saves[document->path()];
+    if (const auto known = saves.find({document->path(), state.id}); known != saves.end()) file.saves = known->second;
     if (document->lockCount() == 0) window(document);                    // It got a name of its own.
     if (document->path().empty()) document->path(newPath("recovered"));  // It was never saved.
   }
@@ -696,7 +699,7 @@ std::vector<Document*> ContextHistoryTest::documents(const std::function<bool(Do
   std::vector<Document*> documents;
   for (const auto& [document, open] : m_open)
     if (areWanted(document)) documents.push_back(document);
-  std::ranges::sort(documents, {}, &Document::sessionWideID);
+  std::ranges::sort(documents, {}, [](const Document* one) { return std::pair(one->path(), one->sessionWideID()); });
   return documents;
 }
 
