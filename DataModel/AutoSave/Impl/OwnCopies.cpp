@@ -47,13 +47,12 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
   const auto context = m_contextFolders.find(isDependent ? topLevel : document);
   if (context != m_contextFolders.end()) place.context = context->second;
   if (!isDependent) {
-    for (const Document* const below : sortedBelow) {
-      const auto found = m_autoSavedFiles.find(below);
-      if (found == m_autoSavedFiles.end()) continue;
-      place.dependents.push_back(copyFileName(found->second.path));
-      if (!found->second.former.empty() && isIn(place.context.get(), found->second.path))
-        place.moved.emplace_back(below, found->second.former);
-    }
+    for (const Document* const below : sortedBelow)
+      if (const auto found = m_autoSavedFiles.find(below); found != m_autoSavedFiles.end())
+        place.dependents.push_back(copyFileName(found->second.path));
+    // Also those that the document doesn't reference, such as the design that a configuration is generated from.
+    for (const auto& [other, copy] : m_autoSavedFiles)
+      if (!copy.former.empty() && isIn(place.context.get(), copy.path)) place.moved.emplace_back(other, copy.former);
     return place;
   }
   if (!place.context) {

@@ -924,6 +924,22 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
   }
 }
 
+// Before its first configuration was edited, too, it had a copy of its own.
+TEST_P(ContextRecoveryTest, ADesignThatWasBackedUpAloneComesBackOnceWithItsConfiguration) {
+  const ConfiguredDesigns application(/*byName*/ true);
+  for (const char* const name : {"table", "row"}) make(name);
+  make("top", {"row"});
+  Document *const top = open("top"), *const table = editInContext("table", top);
+  change(table, L"table2");
+  backUp(table);
+  change(editInContext("row", top), L"row2");
+  change(table, L"table3");
+  backUp(partOf(top));
+  const Document* const recovered = recover(crash());
+  EXPECT_EQ(tree(recovered), "top(row2)");
+  EXPECT_EQ(tree(Utility::editedFactoryDocForSave(partOf(recovered))), "table3");
+}
+
 // Its table is being edited in the context of another assembly, which has the former number of this one's.
 TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheOriginalOfATableThatIsBeingEdited) {
   const ConfiguredDesigns application(/*byName*/ true);
