@@ -38,7 +38,7 @@ boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
   return generator ? generator->identifier() : UuidGenerator::generateRandomUuid();
 }
 
-// No file can hold two assets of one identifier.
+// A document file can't hold two assets with the same identifier.
 bool isNewHere(const Document* document, const DataModelUuidGenerator* generator) {
   const Asset* const namesake = generator ? document->findInAllAsset(generator->identifier()) : nullptr;
   return QV_CHECK(!namesake, L"The document has an asset with this identifier: " + namesake->name()) &&
@@ -46,7 +46,7 @@ bool isNewHere(const Document* document, const DataModelUuidGenerator* generator
                   "The document has a closed asset with this identifier");
 }
 
-// Visible and hidden assets share the folders of the package, which go by their names.
+// The package folders are named after the assets, visible and hidden ones alike. So no two of them may share a name.
 std::wstring newName(const Document* document, const std::wstring& name, bool hidden) {
   const std::wstring unique = document->uniqueAssetName(name);
   QV_CHECK(unique == name || !(hidden ? document->hiddenAsset(name) : document->asset(name)),
@@ -86,7 +86,7 @@ Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring
   OwnedDocuments owned;
   if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) ||
       !isNewHere(document, generator) || !mayEdit(document) || !AssetUtil::isValidAsset(parent, /*inUseOnly*/ false))
-    return nullptr;  // The application may have closed the parent when it was asked.
+    return nullptr;  // The handlers that mayEdit() asks may have closed the parent.
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);

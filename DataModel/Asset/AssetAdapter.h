@@ -1,9 +1,9 @@
 #pragma once
-// The application's extension of one asset. The add-in that owns the asset's type derives from this class and makes an
-// object for each asset, which owns it from then on.
+// The application's extension of one asset. The add-in that owns the asset's type derives a class from this one and
+// makes an adapter for each asset. The asset owns its adapter.
 //
-// The library calls only the functions whose comments say when. All others wait for the application, which reaches a
-// hook by the function of that name without "on": onXRefDocReplace runs when it calls xRefDocReplace.
+// The library calls a function only if its comment says when. All other functions are called only by the application.
+// Each hook is called through the function of the same name without "on": xRefDocReplace() calls onXRefDocReplace().
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Objects/ApiObjects.h"
@@ -38,17 +38,18 @@ protected:
 public:
   virtual void manageHistoryStreams() {}
   virtual std::wstring preferredDefaultSaveName(bool);
-  // Asked by AssetUtil::getReadonlyXRefAsset: whether what the asset references can't be edited through it.
+  // Return true if assets of other documents must not be edited through this asset's references to them.
   virtual bool xRefReadonly() const { return false; }
   virtual bool isModeling() const { return true; }
   virtual void unopenedLinkedObjectSaved(const std::wstring&, const std::wstring&);
   virtual bool updateAsset(const std::string&, Status&) { return false; }
   virtual bool updateAsset(const std::string&, std::string&, Status&) { return false; }
   virtual std::string extractAsset(const std::string&, Status&);
-  // Asked when a migration, which first loads all assets of the document, can't load this one: whether it then leaves
-  // the other assets unloaded. It fails in either case.
+  // A migration first loads all assets of the document, and fails if one of them can't be loaded. If that asset is
+  // required, the remaining assets aren't loaded either.
   virtual bool isRequiredForFileLoad() const { return true; }
-  virtual void onPreMigrate(const std::string& /*migrator*/) {}  // before each migrator of the asset, and after it
+  // Called before each migrator of the asset; onPostMigrate is called after it.
+  virtual void onPreMigrate(const std::string& /*migrator*/) {}
   virtual void onPostMigrate(const std::string& /*migrator*/) {}
   virtual bool supportsAssetChangeTracking() const { return false; }
 
@@ -56,34 +57,40 @@ protected:
   virtual void onInitializeNewAsset() {}
   virtual void onInitializeLoadedAsset() {}
   virtual void onFullyInitializeLoadedAsset();
-  // When an entity is pasted into the asset: answers the class of the clone, the given one or one derived from it.
+  // Called when an entity is pasted into the asset. Return the class for the clone: the given class or one derived from
+  // it.
   virtual EntityMetaType* onUpgradeMetaType(EntityMetaType* metaType) { return metaType; }
-  virtual void onCreateSpecialSerializers() {}             // when the asset is new, or its entities have been loaded
-  virtual void onReleaseSpecialSerializers() {}            // when it closes
-  virtual void onPostStartTransacting(TransactionMgr*) {}  // when its changes begin to be recorded for an undo
+  // Called after the asset was created, and after its entities were loaded.
+  virtual void onCreateSpecialSerializers() {}
+  virtual void onReleaseSpecialSerializers() {}  // Called when the asset closes.
+  // Called when changes of the asset begin to be recorded for an undo.
+  virtual void onPostStartTransacting(TransactionMgr*) {}
   virtual TranslatorCallback* onTranslatorCallback(const std::string&) { return nullptr; }
   virtual Segment* onDesignSegment() const;
   virtual Segment* onTransientSegment() const;
   virtual Segment* onTransientTransactedSegment() const;
-  virtual void onPreDelete() {}      // before the adapter ends
-  virtual void onSavePreview() = 0;  // before a save or a copy writes the asset, but not in a headless edition
+  virtual void onPreDelete() {}      // Called before the adapter is destroyed.
+  virtual void onSavePreview() = 0;  // Called before a save or a copy writes the asset, but not in a headless edition.
   virtual bool onSaveThumbnail(const std::wstring& path, bool) = 0;
-  virtual bool onIsAssetDirty() const { return false; }  // at each save; true has the asset written
-  virtual void onPostAssetSave() const {}                // after each save of the document
-  virtual bool onCanDirtyAsset() const { return true; }  // when it is to become dirty; false: it is only smudged
+  // Called at each save. If it returns true, the save writes the asset.
+  virtual bool onIsAssetDirty() const { return false; }
+  virtual void onPostAssetSave() const {}  // Called after each save of the document.
+  // Called before the asset becomes dirty. If it returns false, the asset is only smudged.
+  virtual bool onCanDirtyAsset() const { return true; }
   virtual void onPrepareSaveAnalyticsReport(Analytics::Report&) const {}
   virtual void onPrepareSaveAnalyticsReportV2(Analytics::ReportV2&) const {}
-  virtual void onDocumentSavedOnServer(const FileSavedNotificationEvent*) {}  // when the cloud has a new version
+  // Called when the cloud has a new version of the document.
+  virtual void onDocumentSavedOnServer(const FileSavedNotificationEvent*) {}
   virtual void onXRefDocReplace(const Document*, Status&) {}
   virtual void onUnopenedLinkedObjectSaved(const std::wstring&, const std::wstring&) {}
-  virtual void onMarkChange(EChangeType, bool /*newRevision*/) {}  // when the asset gets a mark
+  virtual void onMarkChange(EChangeType, bool /*newRevision*/) {}  // Called when the asset is marked as changed.
 
 public:
   Asset* asset() const { return m_pAsset; }
   void destroy();
-  StrongRef<AssetSettings> assetSettings();            // of the design segment; null when there are none
-  void savePreview();                                  // not in a headless edition
-  bool saveThumbnail(const std::wstring& path, bool);  // refuses paths in the crash-recovery folder
+  StrongRef<AssetSettings> assetSettings();            // The settings of the design segment; null when it has none.
+  void savePreview();                                  // Does nothing in a headless edition.
+  bool saveThumbnail(const std::wstring& path, bool);  // False for a path in the crash-recovery folder.
   static const UniqueString* defaultBrowserType();
 
   void initializeNewAsset() { onInitializeNewAsset(); }
@@ -107,7 +114,7 @@ public:
   void markChange(EChangeType type, bool newRevision) { onMarkChange(type, newRevision); }
 
 protected:
-  explicit AssetAdapter(Asset*);  // attaches itself
+  explicit AssetAdapter(Asset*);  // Attaches the new adapter to the asset.
 
 private:
   LockWord m_lock;

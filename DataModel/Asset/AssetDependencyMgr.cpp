@@ -9,7 +9,8 @@
 
 namespace Qv {
 namespace {
-// All that edges lead to from some assets; one of these only when an edge leads to it.
+// Returns all assets that can be reached from the given ones along the edges. A given asset is in the result only when
+// an edge leads to it.
 template <class Edges>
 AssetDependencyMgr::Assets walk(const Edges& edges, std::vector<const Asset*> toVisit) {
   AssetDependencyMgr::Assets reached;
@@ -43,7 +44,7 @@ std::vector<const Asset*> allAssetsOf(const Document* document) {
   return {assets.begin(), assets.end()};
 }
 
-// What is deleted or undone keeps those who reference it, since it may come back.
+// Deleted and undone assets count too: they may come back, and so they keep their references.
 std::vector<const Asset*> allTargetsIn(const Document* document) {
   std::vector<const Asset*> assets = allAssetsOf(document);
   const auto& detached = document->impl()->detachedAssets();
@@ -63,7 +64,7 @@ AssetDependencyMgr& AssetDependencyMgr::get() {
   return mgr;
 }
 
-// An asset stays in its document, so the edge between two documents goes with those between their assets.
+// Changes the edge between two assets, and the edge between their documents with it.
 void AssetDependencyMgr::change(const Asset* reffing, const Asset* refd, int by) {
   changeEdge(m_assetToRefdAssets, reffing, refd, by);
   changeEdge(m_assetToReffingAssets, refd, reffing, by);
@@ -140,7 +141,7 @@ bool AssetDependencyMgr::isReferencedFromOutside(const Document* document) const
   return found != m_documentToReffingDocuments.end() && found->second.size() > found->second.count(document);
 }
 
-// Fewer documents lie above a part than below an assembly.
+// Searches upwards from the referenced document, since a part has fewer documents above it than an assembly has below.
 bool AssetDependencyMgr::isDocReferenced(const Document* document, const Document* other) const {
   return other && reffingDocuments(other, /*all*/ true).contains(document);
 }
@@ -153,7 +154,7 @@ bool AssetDependencyMgr::isInConeOfReference(const Asset* a, const Asset* b) con
   return a == b || isAssetReferenced(a, b) || isAssetReferenced(b, a);
 }
 
-// A document that is edited in a context is reached from there.
+// A document that is edited in the context of another document counts as referenced by its context document.
 bool AssetDependencyMgr::isInConeOfReference(const Document* a, const Document* b) const {
   if (a == b) return true;
   const Document* const context = a->contextDocumentForRWOpen();

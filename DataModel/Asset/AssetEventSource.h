@@ -4,23 +4,25 @@
 //
 //   assetCreated             a new asset has its segments
 //   assetHalfOpened          an asset was read from a file, without its entities, or came back in an undo or redo
-//   assetFullyInitialized    its entities are loaded; referenced assets come first
-//   assetOutOfContextChange  follows that when a referenced asset has changed since this one was saved
-//   assetSaving              it is about to be written by a save, a copy or a backup
-//   assetDeleting            before and after it is marked for delete or its creation is undone
+//   assetFullyInitialized    the asset's entities are loaded; this event comes first for the assets that it references
+//   assetOutOfContextChange  comes after assetFullyInitialized when a referenced asset has changed since the last save
+//   assetSaving              a save, a copy or a backup is about to write the asset
+//   assetDeleting            comes before and after the asset is marked for delete or its creation is undone
 //   assetActivated           an undo or a redo has changed the active asset
-//   assetClosing             it is about to be deleted; its entities are still there
+//   assetClosing             the asset is about to be deleted; its entities are still there
 //
-// Receivers are called on the UI thread, but those of assetSaving, assetRefAdded and assetRefDeleted on the thread that
-// does the work. A receiver cannot close or erase the asset that its event is about, nor close its document.
+// Receivers are called on the UI thread, except for assetSaving, assetRefAdded and assetRefDeleted: their receivers are
+// called on the thread that does the work. A receiver cannot close or erase the asset that its event is about, nor
+// close its document.
 //
-// A receiver of assetSaving may load and open others, and make blobs for the asset, which are written with it. A save
-// calls the receivers for all its documents, one after the other, before it writes the first. What they change in these
-// documents is written too, but no asset gets a second event. When one throws, the save fails and writes nothing.
+// A receiver of assetSaving may load and open other assets, and make blobs for its asset, which are written with it. A
+// save calls the receivers for all its documents, one after the other, before it writes the first. Changes that
+// receivers make in these documents are written too, but no asset gets a second event. When a receiver throws, the save
+// fails and writes nothing.
 #include "Platform/Events/Event.h"
 #include "Platform/Objects/ObjectPath.h"
 
-// X(handler, event class, fire operation), in the order of the handlers; S: not for silent assets.
+// X(handler, event class, fire operation), in the order of the handlers. Events in S() are not fired for silent assets.
 #define QV_ASSET_EVENTS(X, S)                                                      \
   S(assetClosing, AssetEvent, fireAssetClosing)                                    \
   S(assetCreated, AssetEvent, fireAssetCreated)                                    \
@@ -49,13 +51,13 @@ class XAssetRef;
 class AssetEvent : public Event {
 public:
   AssetEvent(Asset* asset, ETiming timing);
-  bool isValid() const override;  // the asset is in memory
+  bool isValid() const override;  // False once the asset has been closed.
   bool concerns(const void* object) const override;
   Asset* asset() const { return isValid() ? m_pAsset : nullptr; }
 
 private:
   Asset* m_pAsset;
-  unsigned m_assetId;  // session-wide: a later asset may have the address of one that has ended
+  unsigned m_assetId;  // The session-wide id, since a later asset may have the address of a closed one.
 };
 
 class AssetTypeEvent : public Event {
@@ -124,7 +126,7 @@ protected:
 #define QV_FIRE(handler, E, fire) void fire(E*);
   QV_ASSET_EVENTS(QV_FIRE, QV_FIRE)
 #undef QV_FIRE
-  void queueRedone(const AssetEvent&);  // half opened and activated, delivered later
+  void queueRedone(const AssetEvent&);  // Delivers the event for a redone asset later: half opened or activated.
 
 private:
   AssetEventSource();

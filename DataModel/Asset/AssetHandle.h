@@ -3,12 +3,12 @@
 namespace Qv {
 class Asset;
 
-// Names an asset that may be closed meanwhile. A later asset at the same address is not taken for it.
+// Remembers an asset that may be closed meanwhile, and never mistakes a later asset at the same address for it.
 class AssetHandle {
 public:
-  explicit AssetHandle(Asset* asset);          // The asset is in memory, or null.
+  explicit AssetHandle(Asset* asset);          // The asset must be in memory, or null.
   Asset* get() const;                          // Null once the asset has been closed.
-  Asset* address() const { return m_pAsset; }  // The address that it was made from, whatever lies there now.
+  Asset* address() const { return m_pAsset; }  // The asset's address, also after it has been closed.
   friend bool operator==(const AssetHandle&, const AssetHandle&) = default;
 
 private:

@@ -10,11 +10,11 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
-  static StrongRef<AssetSettings> find(Segment*);  // null when the segment has none
-  static const std::string& segmentRootId();       // "AssetSettings"
+  static StrongRef<AssetSettings> find(Segment*);  // Null when the segment has no settings.
+  static const std::string& segmentRootId();       // Always "AssetSettings".
 
 protected:
-  explicit AssetSettings(Segment*);  // becomes the segment's root
+  explicit AssetSettings(Segment*);  // Makes the new entity the segment's settings root.
   AssetSettings(Segment*, uint64 id);
   std::wstring onToString() override;
 };

@@ -16,7 +16,7 @@ QV_IMPLEMENT_INTERFACE(AssetTypeSerializableObjectFactory, "AssetTypeSerializabl
                        SerializableObjectFactory)
 
 namespace {
-// A built-in type with its segment types; it is hidden and its registration fires nothing.
+// A built-in type with its segment types. It is hidden, and no event announces its registration.
 struct BuiltInType {
   BuiltInType(const std::wstring& name, const std::string& identifier, const std::string& addIn,
               const std::string& defaultDocType)
@@ -110,7 +110,7 @@ AssetType* AssetType::unitTestAssetType() {
 AssetType* AssetType::defaultCommonDataServerAssetType() {
   const AddIn* const addIn = AddInMgr::defaultCommonDataServerAddIn();
   if (!addIn) return nullptr;
-  DocumentType::defaultDocumentType();  // its default document type must exist first
+  DocumentType::defaultDocumentType();  // The default document type must exist before the asset type.
   static BuiltInType type(addIn);
   return &type.type;
 }

@@ -1,5 +1,5 @@
 #pragma once
-// A kind of asset. The application and its add-ins make the types; each outlives every asset of its kind.
+// A kind of asset. The application and its add-ins make the types. A type must outlive all assets of its kind.
 #include "DataModel/Migration/MigrationInfo.h"
 #include "DataModel/Segment/SegmentType.h"
 #include "Platform/Objects/Locks.h"
@@ -26,24 +26,24 @@ public:
   AssetType(const AssetType&) = delete;
   AssetType& operator=(const AssetType&) = delete;
 
-  // Null without an add-in of that kind.
+  // Each is null when no add-in provides such a type.
   static AssetType* defaultCommonDataServerAssetType();
   static AssetType* defaultComponentServerAssetType();
   static AssetType* unitTestAssetType();
 
   const std::wstring& name() const { return m_name; }
-  const std::string& identifier() const { return m_identifier; }  // the key in the registry and in files
-  // Names the type that stands in for this one where it isn't registered.
+  const std::string& identifier() const { return m_identifier; }  // Identifies the type in the registry and in files.
+  // Where this type isn't registered, the type with this identifier replaces it.
   const std::string& baseServerIdentifier() const { return m_baseServerIdentifier; }
   const std::string& addIn() const { return m_addIn; }
   const std::string& defaultDocType() const { return m_defaultDocType; }
   bool isHidden() const { return m_bHidden; }
-  ImageSetResource* icon() const { return m_pIcon; }  // not owned
+  ImageSetResource* icon() const { return m_pIcon; }  // The type doesn't own the icon.
   bool isBuiltIn() const { return m_bBuiltIn; }
   const std::vector<SegmentType::EVelkornType>& segmentTypesInOrder() const { return m_segmentTypesInOrder; }
   std::wstring toString() const;
 
-  // Declarations of migrators; an empty module is the application.
+  // Declarations of migrators. An empty module name means the application.
   void appendAssetMigrator(const std::string& name, unsigned number, const std::string& author,
                            const std::string& description, const std::string& module);
   void appendDelayedAssetMigrator(const std::string& name, unsigned number, const std::string& author,
@@ -56,7 +56,7 @@ public:
                                   const std::string& module);
   void eraseAssetMigrator(const std::string& name, bool delayed);
 
-  // Software versions whose data is not migrated; a release (x.y.0) stands for all of its builds.
+  // Data of these software versions is not migrated. A release (x.y.0) stands for all of its builds.
   void disallowMigration(const std::string& version);
   void disallowMigration(const std::string& from, const std::string& to);
   bool migrationDisallowed(const std::string& version) const;
@@ -97,17 +97,19 @@ private:
   std::vector<AssetMigrationInfo> m_assetMigrationInfos;
   std::vector<AssetMigrationInfo> m_delayedAssetMigrationInfos;
   MaxMigratorNumbers m_maxMigratorNumbers;
-  std::vector<std::pair<std::uint64_t, std::uint64_t>> m_migrationDisallowedVersions;  // packed, first to last
+  // First and last version of each range, packed into numbers.
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> m_migrationDisallowedVersions;
   std::vector<SegmentType::EVelkornType> m_segmentTypesInOrder;
 };
 
-class AssetTypeMgr {  // documents that open in parallel ask it, and may make a built-in type
+// Any thread may use it, since documents that open in parallel look up types, and may make a built-in one.
+class AssetTypeMgr {
 public:
   static AssetTypeMgr* get();
   AssetType* assetType(const std::string& identifier) const;
   AssetType* assetType(unsigned index) const;
   unsigned assetTypes() const;
-  AssetType* bestAssetType(const std::string& startOfIdentifier) const;  // null when several begin so
+  AssetType* bestAssetType(const std::string& startOfIdentifier) const;  // Null when several types match.
 
 private:
   friend class AssetType;
@@ -125,7 +127,7 @@ public:
   QV_INTERFACE_VIRTUALS
   static AssetTypeSerializableObjectFactory* singleton();
   static const UniqueString* getFactoryName();
-  std::wstring onSerialize(const SerializableObject*) const override;  // the identifier
+  std::wstring onSerialize(const SerializableObject*) const override;  // Returns the type's identifier.
   void onPreDelete(SerializableObject*) override {}
   SerializableObject* onDeserialize(const std::wstring&) const override;
 

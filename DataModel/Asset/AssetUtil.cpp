@@ -36,8 +36,9 @@ bool leadsTo(LinkInfo& link, const Document* document) {
   return !path.empty() && link.resolvedToPath() == path;
 }
 
-// The given assets and all that they reach, each after those that it references. Nothing when the references form a
-// cycle. Each reference is looked at only once, since a worker may have changed it at a second look.
+// Returns the given assets and all assets below them. Each asset comes after those that it references. The result is
+// empty when the references form a cycle. Each reference is read only once, since a worker may change it between two
+// reads.
 std::optional<std::vector<Asset*>> referencedFirst(const std::vector<Asset*>& assets) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
@@ -93,10 +94,11 @@ bool AssetUtil::assetSorter(const Asset* a, const Asset* b) {
   return false;
 }
 
-// Only references between the documents of the assets count: those further down close later anyway.
+// Only references between the documents of the given assets count. Documents further down close later anyway.
 std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
   if (assets.size() < 2) return assets;
-  std::reverse(assets.begin(), assets.end());  // those without references stay in their order
+  // Keeps the order of assets without references, since the result is reversed again.
+  std::reverse(assets.begin(), assets.end());
   std::unordered_set<const Document*> documents;
   for (const Asset* const asset : assets) documents.insert(asset->document());
   std::unordered_set<const Asset*> visited;
@@ -129,7 +131,8 @@ unsigned AssetUtil::getCrossReferences(const Asset* asset, bool direct, std::set
   return count;
 }
 
-// An asset that references the target directly lets it be edited, so the walk doesn't go below that one.
+// If the asset references the target directly, the target can be edited through it. So the walk doesn't go below such
+// an asset.
 Asset* AssetUtil::getReadonlyXRefAsset(const Asset* asset, const Asset* target) {
   if (!asset || !target) return nullptr;
   Asset* found = nullptr;

@@ -1,5 +1,5 @@
 #pragma once
-// Questions about assets, and their order by the references between them.
+// Functions that answer questions about assets, or sort them by the references between them.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -14,28 +14,34 @@ class Segment;
 class XAssetRef;
 
 namespace AssetUtil {
-// Puts every asset before those that it references. False, and unchanged, when the references form a cycle.
+// Puts every asset before those that it references. If the references form a cycle, this returns false and changes
+// nothing.
 bool sortAssets(std::vector<Asset*>&);
-bool sortSegments(std::vector<Segment*>&);  // by their assets, then in the order of the asset's type
+// Sorts by the order of the assets, then by the asset type's order of segments.
+bool sortSegments(std::vector<Segment*>&);
 
-// These two define no strict order, which std::sort needs: use sortedForClose or keys of your own there.
+// These functions define no strict weak order, so don't pass them to std::sort. Use sortedForClose(), or sort by keys
+// of your own.
 bool assetSorter(const Asset*, const Asset*);
 bool segmentSorter(const Segment*, const Segment*);
-std::vector<Asset*> sortedForClose(std::vector<Asset*>);  // as sortAssets, otherwise in their order
+// Sorts like sortAssets(). Assets that don't depend on each other keep their order.
+std::vector<Asset*> sortedForClose(std::vector<Asset*>);
 
-unsigned getCrossReferences(const Asset*, bool direct, std::set<Asset*>&);  // assets of other documents
-// The asset, or the first one below it, through which the target is reached and whose adapter declares what it
-// references read-only. Null when there is none.
+// Collects the referenced assets of other documents.
+unsigned getCrossReferences(const Asset*, bool direct, std::set<Asset*>&);
+// Looks for a read-only reference on the way from the asset to the target. Returns the first asset whose adapter
+// declares its references read-only, or null.
 Asset* getReadonlyXRefAsset(const Asset*, const Asset* target);
 bool isReadonlyXRefAsset(const Asset*, const Asset* target);
-bool hasXAssetRef(const Asset*);  // into another document
+bool hasXAssetRef(const Asset*);  // True when the asset references another document.
 bool isUndone(const Asset*);
-bool isValidAsset(const Asset*, bool inUseOnly);  // it is in memory; any address may be asked
+// True when the asset is in memory. The pointer may be that of a deleted asset.
+bool isValidAsset(const Asset*, bool inUseOnly);
 Asset* sourceAsset(const Asset*);
 std::vector<Asset*> assetsInMemoryWithGuid(const boost::uuids::uuid&, bool inUseOnly);
 
-// The first is Asset::addAssetRef. The second adds a reference whose target is not open, with its link. What isn't
-// known of the target's state and version may be empty.
+// The first function calls Asset::addAssetRef(). The second adds a reference to an asset that is not open, and its
+// link. The arguments that describe the target's revision and version may be empty.
 XAssetRef* addAssetRef(Asset*, Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
 XAssetRef* addAssetRef(Asset*, const std::wstring& targetDocumentPath, const std::wstring& linkName,
                        const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
@@ -44,7 +50,7 @@ XAssetRef* addAssetRef(Asset*, const std::wstring& targetDocumentPath, const std
                        const boost::uuids::uuid& savedPhysicalChange);
 }
 
-// The assets that an asset references, each after those that it references itself.
+// Collects the assets that an asset references. Each comes after the assets that it references itself.
 class AssetVisitor {
 public:
   AssetVisitor(const Asset* root, bool includeRoot, bool recursive, std::function<bool(Asset*)> stop = {});
@@ -58,6 +64,7 @@ private:
   const Asset* m_pRoot;
   std::vector<const Asset*> m_referencedAssets;
   bool m_bRecursive;
-  std::function<bool(Asset*)> m_stop;  // true: don't descend
+  // The visitor doesn't follow the references of assets for which this returns true.
+  std::function<bool(Asset*)> m_stop;
 };
 }

@@ -1,5 +1,5 @@
 #pragma once
-// What the copying and the loading of whole assets need beside the class.
+// Functions for the copying and loading of whole assets.
 namespace Qv {
 class Asset;
 class Document;
@@ -7,9 +7,9 @@ class Status;
 
 namespace AssetVelkorn {
 bool isLoadingCopiedAsset(const Asset*);
-Asset* sourceAsset(const Asset*);  // the one that it is a copy of, while it is loaded
+Asset* sourceAsset(const Asset*);  // The asset from which this one is being copied, while the copy is loaded.
 
-// Load the entity data that is not in memory yet, whatever state the assets are in.
+// These load all entities that are not in memory yet.
 void loadAllPersistedSegments(Asset*, Status&);
 void loadAllPersistedSegments(Document*, Status&);
 }

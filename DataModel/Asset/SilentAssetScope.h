@@ -1,7 +1,7 @@
 #pragma once
 
 namespace Qv {
-// Assets made while one lives announce nothing: fixtures build them so. For one thread.
+// While a SilentAssetScope lives, assets that its thread makes fire no events. Test fixtures use it.
 class SilentAssetScope {
 public:
   SilentAssetScope() { ++s_scopes; }

@@ -60,20 +60,21 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
 AssetImpl::~AssetImpl() {
   EIPMgr::get().forgetAsset(m_pAsset);
   DocumentImpl* const document = m_pDocument->impl();
-  while (!m_hiddenChildAssets.empty()) {  // the receivers of a mark may close those that follow
+  while (!m_hiddenChildAssets.empty()) {  // makeVisible() calls receivers, which may close other children.
     Asset* const child = m_hiddenChildAssets.front();
     child->makeVisible();
-    _removeHiddenChild(child);                                            // It may have been visible all along.
-    if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file holds it as hidden
+    _removeHiddenChild(child);  // makeVisible() leaves a child in the list that was visible before.
+    if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // The file still lists the child as hidden.
   }
   document->removeAsset(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
   if (m_bBeingCopied) document->countCopied(-1);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
-  for (Asset* const child : m_formerChildAssets) {  // they remember their parent for the way back
+  // Children that were deleted or undone still point to this parent, in case they come back.
+  for (Asset* const child : m_formerChildAssets) {
     if (!document->detachedAssets().contains(child) || child->parentAsset() != m_pAsset) continue;
     child->impl()->m_pParentAsset = nullptr;
-    child->makeVisible();  // when it comes back
+    child->makeVisible();  // The child will be visible when it comes back.
   }
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
@@ -103,7 +104,7 @@ AddIn* AssetImpl::addIn() const {
 }
 
 namespace {
-// The asset comes into being whatever its add-in reports or throws.
+// Calls the application's add-in. If the add-in reports an error or throws, the asset is created nevertheless.
 template <class Step>
 void callAddIn(AddIn* addIn, Object* (AddIn::*loaded)() const, Step step) {
   if (!addIn) return;
@@ -131,7 +132,8 @@ void AssetImpl::postCreate() {
   for (const auto& [module, number] : m_pAssetType->maxMigratorNumbers()) m_pMigrators->maxNumbers()[module] = number;
   m_bFullyInitialized = true;
   m_bSegmentsLoaded = true;
-  if (m_pAsset->isTransacting()) m_pDocument->startTransacting();  // The document may lack its transactor entity.
+  // Gives the document its transactor entity, if it has none.
+  if (m_pAsset->isTransacting()) m_pDocument->startTransacting();
 }
 
 void AssetImpl::loaded() {
@@ -145,7 +147,8 @@ void AssetImpl::notifyOfHalfOpen() {
   if (m_bHidden && !m_pParentAsset)
     if (Asset* const parent = m_pDocument->findInAllAsset(fromString(m_parentAssetGuid)))
       parent->impl()->_addHiddenChild(m_pAsset);
-  if (m_bHidden && !m_pParentAsset) makeVisible();  // the parent was deleted: nothing else would show it again
+  // The parent was deleted, so nothing else would ever make the asset visible.
+  if (m_bHidden && !m_pParentAsset) makeVisible();
   callAddIn(addIn(), &AddIn::serverAddInInterface,
             [&](IAddInInitializeAsset* hook, Status& status) { hook->postLoadAsset(m_pAsset, status); });
   m_bInitialized = true;
@@ -178,7 +181,8 @@ void AssetImpl::markChange(EChangeType type, bool newRevision) {
     newRevision = false;
   } else {
     if (m_pSaveContext) return m_pSaveContext->noteMark(m_pAsset, newRevision);
-    bool onlySmudges = false;  // The change has been made, so it gets its mark whatever the application throws.
+    // The change has already been made. So the asset gets its mark even when the application throws.
+    bool onlySmudges = false;
     catchAndAlert([&] { onlySmudges = canMarkDirty() && m_pAdapter && !m_pAdapter->canDirtyAsset(); });
     if (onlySmudges) {
       type = EChangeType::eSmudge;
@@ -201,7 +205,7 @@ void AssetImpl::markNeedsAutoSave() {
 }
 
 void AssetImpl::noteUnmarkedChange() {
-  if (!m_bFullyInitialized) return;  // loading is no change
+  if (!m_bFullyInitialized) return;  // Loading doesn't count as a change.
   if (m_changeType != EChangeType::eClean || m_bPendingSave || m_pDocument->impl()->backupMarks().hasBackupBegun())
     markNeedsAutoSave();
 }
@@ -301,7 +305,7 @@ void AssetImpl::parentAsset(Asset* parent) {
 void AssetImpl::makeVisible() {
   AutoSaveGate::pass(m_pDocument);
   if (!m_bHidden) return;
-  if (!isListed()) return hidden(false);  // It will be visible when it comes back.
+  if (!isListed()) return hidden(false);  // The asset will be visible when it comes back.
   const bool isActive = m_pDocument->activeAsset() == m_pAsset;
   m_pDocument->impl()->removeAsset(m_pAsset);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
@@ -321,7 +325,7 @@ void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const
     }
 }
 
-// Entities whose initialisation was put off
+// Entities whose initialization was delayed
 
 void AssetImpl::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
   ScopedLock lock(lockWord(), ScopedLock::eWriter);
@@ -329,7 +333,7 @@ void AssetImpl::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
   m_pEntitiesToInitializeLater->entities.insert(entity);
 }
 
-// When the hook of an entity throws, those that are not complete wait for the next try of the asset.
+// When an entity's hook throws, the incomplete entities wait until the asset is initialized again.
 void AssetImpl::finalizeInitialization() {
   if (!m_pEntitiesToInitializeLater) return;
   const std::unique_ptr<DeferredEntities> deferred = std::move(m_pEntitiesToInitializeLater);

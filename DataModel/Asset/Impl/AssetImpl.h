@@ -32,7 +32,7 @@ public:
   const boost::uuids::uuid& guid() const { return m_guid; }
   const boost::uuids::uuid& revisionGuid() const { return m_revisionGuid; }
   void revisionGuid(const boost::uuids::uuid&);
-  boost::uuids::uuid currentRevision() const;  // revisionGuid() for any thread
+  boost::uuids::uuid currentRevision() const;  // The same as revisionGuid(), but any thread may call it.
   unsigned sessionWideID() const { return m_sessionWideID; }
   const AssetType* assetType() const { return m_pAssetType; }
   const std::shared_ptr<const AssetSubType>& assetSubType() const { return m_pAssetSubType; }
@@ -45,7 +45,7 @@ public:
 
   // Creation and life cycle
   void postCreate();
-  void loaded();  // clean and on disk
+  void loaded();  // Marks the asset as clean and on disk.
   void notifyOfHalfOpen();
   bool isOnDisk() const { return m_bOnDisk; }
   bool isSilent() const { return m_bSilent; }
@@ -57,23 +57,23 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   bool close();
   void erase(Status&);
-  bool isClosing() const { return m_bClosing; }  // possible in any state
-  bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
+  bool isClosing() const { return m_bClosing; }  // True from the begin of the close, whatever state the asset is in.
+  bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids.
   bool hasUnwritableChanges() const {
     return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
   }
 
-  // Its state in the document, and the transitions. An asset has its name and the package folder of that name only as
-  // long as it belongs to the document; another one may take them after it left.
+  // The asset's state in its document, and the transitions. An asset owns its name and the package folder of that name
+  // only while it belongs to the document. After it has left, another asset may take both.
   bool belongsToDocument() const { return m_state == EState::ePresent; }
   bool isListed() const { return m_state == EState::ePresent || m_state == EState::eLeaving; }
   bool isLeaving() const { return m_state == EState::eLeaving; }
   bool undone() const { return m_state == EState::eUndone; }
   bool isMarkedForDelete() const { return m_state == EState::eDeleted; }
   bool isLeaked() const { return m_state == EState::eLeaked; }
-  void startLeaving();  // a replay begins that ends with setUndone, setAborted or deleteAgain
+  void startLeaving();  // Begins an undo, redo or abort that will end with setUndone(), setAborted() or deleteAgain().
   bool setUndone();
-  void setAborted();  // tells nobody, until it is marked for delete
+  void setAborted();  // Fires no event, since markForDelete() does that later.
   void markForDelete(Status&);
   void deleteAgain();
   void clearUndone();
@@ -82,23 +82,24 @@ public:
   // Change state
   EChangeType changeType() const { return m_changeType; }
   void clearChange() { m_changeType = EChangeType::eClean; }
-  void restoreChange(EChangeType);  // after a save that failed; nobody is told
+  void restoreChange(EChangeType);  // Puts the mark back after a failed save, without events.
   void markChange(EChangeType, bool newRevision);
   void markHardSmudge();
   void markMigrating();
   bool isDirty(bool askAdapter) const;
   bool canMarkDirty();
   bool needsAutoSave() const;
-  void markNeedsAutoSave();  // and its document
-  // Comes with each change of its entities or blobs, which the application marks later or not at all. The asset needs
-  // a backup when a save would write the change, or when the last backup may now be out of date.
+  void markNeedsAutoSave();  // Marks the asset and its document.
+  // Called for each change of the asset's entities or blobs. The application marks the asset later or not at all. The
+  // asset needs a backup when a save would write the change, or when the last backup may now be out of date.
   void noteUnmarkedChange();
   bool isAutoSaving() const;
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
-  void noteLastingChange();  // one that the stored manifest lacks and no undo takes back
-  // Another program may have written into the file that holds the asset, instead of replacing it. Then the next save
-  // writes anew what is loaded. Data that isn't loaded may be lost: no save can write such an asset, and each says so.
+  void noteLastingChange();  // Notes a change that the stored manifest lacks and that no undo takes back.
+  // Another program may have written into the file that holds the asset, instead of replacing the file. Then the next
+  // save writes all loaded data anew. Data that isn't loaded may be lost. A save can't write an asset with lost data,
+  // and says so.
   void noteOverwrittenFile(bool isOverwritten);
   bool isLost() const { return m_bLost; }
   std::wstring lostText() const { return lostText(m_name, m_pDocument); }
@@ -109,7 +110,8 @@ public:
   void hidden(bool);
   Asset* parentAsset() const { return m_pParentAsset; }
   void parentAsset(Asset*);
-  void parentAssetGuid(const std::wstring& guid) { m_parentAssetGuid = guid; }  // as stored; resolved at half-open
+  // The parent's guid from the file. notifyOfHalfOpen() uses it to find the parent.
+  void parentAssetGuid(const std::wstring& guid) { m_parentAssetGuid = guid; }
   void makeVisible();
   const std::vector<Asset*>& hiddenChildAssets() const { return m_hiddenChildAssets; }
   void hiddenAssets(std::vector<Asset*>&, bool directOnly) const;
@@ -131,14 +133,14 @@ public:
   void initDefaultSegments();
   unsigned nextAvailableSegmentId(bool increment);
   void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
-  ZipFolder* segmentFolder(const Segment*);  // where the segment is written
-  void renumberSegmentFolders();             // before the asset is written
+  ZipFolder* segmentFolder(const Segment*);  // The folder into which the segment is written.
+  void renumberSegmentFolders();             // Call this before the asset is written.
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
-  bool lacksSegments() const;  // also after a load of some of them
-  // Whether segments that aren't loaded are stored in XML, where they have no table of the links that they use. The
-  // document's own form doesn't tell: a copy in binary form takes over the folders of assets in XML that nobody has
-  // loaded.
+  bool lacksSegments() const;  // Also true after only some of the segments were loaded.
+  // Whether some segments aren't loaded yet and are stored in XML. Such segments have no table of the links that they
+  // use. The form of the document doesn't show this: a copy in binary form keeps the folders of XML assets that were
+  // never loaded.
   bool hasUnreadXml() const;
   bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }
   void isLoadingCopiedAsset(bool loading);
@@ -147,8 +149,8 @@ public:
 
   // Migration
   AssetMigrators& migrators() const { return *m_pMigrators; }
-  bool isBehind();                           // what is still to load is older in some way, and can only be loaded whole
-  void discardSegmentsFrom(unsigned index);  // closes those that migrators have made in a load that failed
+  bool isBehind();  // True when the data that isn't loaded yet needs a migration, and so can only be loaded as a whole.
+  void discardSegmentsFrom(unsigned index);  // Closes the segments that migrators have made during a failed load.
   bool canInitializeNow() const;
   bool awaitsMigrators() const;
   void markChangedByMigration();
@@ -159,7 +161,7 @@ public:
   unsigned persistedVersion() const { return m_persistedVersion; }
   void persistedVersion(unsigned version) { m_persistedVersion = version; }
 
-  // Blobs. While a save context is attached, those that are made and looked up by name are the context's.
+  // Blobs. While a save context is attached, blobs are made in that context, and looked up by name there.
   BlobLists& blobLists() const;
   BlobLists& ownBlobLists() const { return *m_pBlobLists; }
   BlobHistory& blobHistory() const { return *m_pBlobHistory; }
@@ -171,11 +173,12 @@ public:
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
   void clearBlobFolderZipCaches();
   void loadBlobFoldersAndParts();
-  // The files of external parts follow the document to its path, or go with a copy of the asset's folder to another.
+  // Move the files of external parts to the document's path, or copy them along with the asset's folder.
   void moveExternalFiles(Status&);
   void copyExternalRecords(const ZipFolder& copy, const std::wstring& path, std::vector<ExternalCopy>& toMake,
                            Status&) const;
-  std::map<std::wstring, std::wstring> externalFileBases() const;  // of its records, by their relative places
+  // The keys are the relative places of the external records.
+  std::map<std::wstring, std::wstring> externalFileBases() const;
 
   // References to other assets
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
@@ -187,7 +190,8 @@ public:
                                    const std::wstring& targetDocumentPath, unsigned useCount, LinkMgmtType::ELinkType,
                                    LinkMgmtType::EPathType, LinkMgmtType::ELinkStatus,
                                    const boost::uuids::uuid& savedPhysicalChange);
-  bool bindAssetRef(XAssetRef*, Asset* target);  // a reference without a target; false when that would close a cycle
+  // Gives a reference its missing target. False when that would close a cycle.
+  bool bindAssetRef(XAssetRef*, Asset* target);
   bool removeAssetRef(const std::wstring& linkName);
   bool removeAssetRef(const Asset* target);
   bool removeAssetRef(const XAssetRef*, bool force);
@@ -197,10 +201,11 @@ public:
   XAssetRef* xAssetRef(const Asset* target) const;
   XAssetRef* xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const;
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
-  void linkName(XAssetRef*, const std::wstring& name);  // of one that it owns, or of a copy for a save
+  // Call this for a reference of this asset, or for its copy in a save.
+  void linkName(XAssetRef*, const std::wstring& name);
   Asset* refdAsset(unsigned index) const;
-  // These two may also be asked of an asset whose references another thread is changing. targets() leaves out those
-  // that are missing.
+  // Any thread may call these two, even while another thread changes the references. targets() leaves out missing
+  // assets.
   std::vector<Asset*> targets(bool skipAuxiliary = false) const;
   bool lacksTargets() const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
@@ -217,30 +222,32 @@ public:
   void addLock() { ++m_nLockCount; }
   void releaseLock();
   int lockCount() const { return m_nLockCount; }
-  SaveContext* saveContext() const {  // a backup's only on the threads of that backup
+  // Only the threads of a backup get the context of that backup.
+  SaveContext* saveContext() const {
     AutoSaveGate::pass(m_pDocument);
     return m_pSaveContext;
   }
-  void saveContext(SaveContext*);  // null detaches
-  // The asset is written to another place, where its blobs go, or waits for the load that completes it as a copy.
-  // Backups don't count.
+  void saveContext(SaveContext*);  // Null detaches the context.
+  // True while the asset is copied to another place, and until the load that completes the copy. Backups don't count.
   bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
-  ZipFolder* assetFolder(bool create);    // where the asset is written
-  ZipFolder* packageAssetFolder() const;  // where it is stored; while it is deleted, that folder is out of the package
+  ZipFolder* assetFolder(bool create);  // The folder into which the asset is written.
+  // The folder in which the asset is stored. While the asset is deleted, this folder is not part of the package.
+  ZipFolder* packageAssetFolder() const;
   void preSave();
   void fireSaving();
   void removeUnusedBlobsAfterSave(Status&);
-  void leaveReplacedFile();  // the document's former one, which a deleted or undone asset would keep on the disk
+  // Releases the document's former file. Otherwise, a deleted or undone asset would keep it on the disk.
+  void leaveReplacedFile();
   bool rename(Status&, const std::wstring& name);
   const std::unordered_map<std::string, std::wstring>& properties() const { return m_properties; }
   void properties(std::unordered_map<std::string, std::wstring>);
-  std::optional<std::wstring> property(const std::string& key) const;  // for any thread
-  bool property(const std::string& key, const std::wstring& value);    // false: it has that value already
+  std::optional<std::wstring> property(const std::string& key) const;  // Any thread may call it.
+  bool property(const std::string& key, const std::wstring& value);  // False when the property had this value already.
 
 private:
-  // While one lives the asset and its document refuse to close. It is for calls of the add-in, the adapter and the
-  // handlers; events about the asset guard themselves.
+  // While a Busy object lives, the asset and its document refuse to close. Calls of the add-in, the adapter and the
+  // handlers need one. Events about the asset protect it by themselves.
   class Busy {
   public:
     explicit Busy(AssetImpl*);
@@ -251,25 +258,25 @@ private:
   private:
     AssetImpl* const m_pAsset;
   };
-  void noteCopying();  // after each change that isBeingCopied() depends on
+  void noteCopying();  // Call this after each change that isBeingCopied() depends on.
   class Initializing;
   struct DeferredEntities;
   enum class EState {
     ePresent,
-    eLeaving,  // still listed, while a replay takes it out of the document
-    eUndone,   // its creation was undone or aborted; a redo brings it back
-    eDeleted,  // marked for delete; an undo brings it back
-    eLeaked    // closed, but somebody holds entities of it: it is only fit for another close
+    eLeaving,  // The asset is still listed, while a replay takes it out of the document.
+    eUndone,   // The asset's creation was undone or aborted. A redo brings it back.
+    eDeleted,  // The asset is marked for delete. An undo brings it back.
+    eLeaked    // The asset was closed, but somebody still holds entities of it. It can only be closed again.
   };
 
-  LockWord& lockWord() const;        // the save context's while one is attached
-  AddIn* addIn() const;              // of the sub-type, else of the type
-  bool isBelow(const Asset*) const;  // it is that asset or one of its hidden descendants
+  LockWord& lockWord() const;        // The lock of the save context, while one is attached.
+  AddIn* addIn() const;              // The add-in of the sub-type, or else of the type.
+  bool isBelow(const Asset*) const;  // True for the asset itself and its hidden descendants.
   bool isBelowChildOf(const Asset*) const;
   std::wstring lockedText() const;
   std::wstring closeRefusal() const;
-  bool outlivesClose() const;  // in the package
-  bool canStayAsStored();      // false, with an alert, while the file needs a newer state of the asset
+  bool outlivesClose() const;  // True when the package keeps the asset after its close.
+  bool canStayAsStored();      // Returns false, with an alert, when the file lacks changes of the asset.
   bool isNeededByClosedAsset(Status&) const;
   void leaveHistory();
   void reportUninitialized(Status&) const;
@@ -294,7 +301,8 @@ private:
   bool closeSegments();
   void fireClosing(const std::vector<Segment*>& segments) const;
 
-  // Identifies a reference into another document: the name of its link, whose text it owns, and the target's guid.
+  // Identifies a reference into another document by the name of its link and the target's guid. The reference owns the
+  // text of the name.
   using LinkedAsset = std::pair<std::wstring_view, boost::uuids::uuid>;
   static LinkedAsset linkedAsset(const XAssetRef*);
 
@@ -311,16 +319,16 @@ private:
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned
   std::multimap<const Asset*, XAssetRef*> m_refsByTarget;
-  std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // into other documents
+  std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // Contains only references into other documents.
   std::wstring m_name;
-  std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
+  std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // Workers that load set this and m_bMigrating.
   std::atomic<int> m_nLockCount = 0;                            // Any thread may ask DocumentMgr for this and m_state.
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
   std::atomic<EState> m_state = EState::ePresent;
   bool m_bOnDisk = false;
   const bool m_bSilent;
-  std::atomic<bool> m_bAddInMissing = false;  // set by whatever thread meets an unknown class
+  std::atomic<bool> m_bAddInMissing = false;  // Any thread may set it when it meets an unknown class.
   bool m_bFullyInitialized = false;
   bool m_bFullyInitializing = false;
   bool m_bInitialized = false;
@@ -340,12 +348,13 @@ private:
   Asset* m_pParentAsset = nullptr;
   std::wstring m_parentAssetGuid;
   std::vector<Asset*> m_hiddenChildAssets;
-  std::set<Asset*> m_formerChildAssets;  // deleted or undone as its children; they may have ended since
+  std::set<Asset*> m_formerChildAssets;  // The children that were deleted or undone. They may have been closed since.
   SaveContext* m_pSaveContext = nullptr;
-  mutable LockWord m_lock;  // guards the revision, the properties and the references, which other threads look at
+  mutable LockWord m_lock;  // Guards the revision, the properties and the references, which other threads read.
   unsigned m_sessionWideID;
   Asset* m_pSourceAsset = nullptr;
-  ZipFolder* m_pDetachedFolder = nullptr;    // out of the package while the asset is deleted or undone
+  // The package folder while the asset is deleted or undone. It is not part of the package then.
+  ZipFolder* m_pDetachedFolder = nullptr;
   DataModelUuidGenerator* m_pUuidGenerator;  // owned
   std::unordered_map<std::string, std::wstring> m_properties;
 };

@@ -1,4 +1,4 @@
-// The blobs of an asset. While a save context is attached, what is made and looked up by name is the context's.
+// The blobs of an asset. While a save context is attached, blobs are made in that context, and looked up by name there.
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/BlobPartFolder.h"
@@ -56,7 +56,8 @@ void AssetImpl::loadBlobFoldersAndParts() {
   if (const ZipFolder* const folder = packageAssetFolder()) m_pBlobLists->load({m_pAsset}, *folder);
 }
 
-// Entities that are not loaded have marked nothing.
+// The hooks of entities mark the blobs in use. When some entities are not loaded, their marks are missing, so nothing
+// is swept.
 void AssetImpl::sweepBlobs() {
   if (lacksSegments()) return;
   m_pBlobHistory->keep(*m_pBlobLists);

@@ -51,8 +51,8 @@ bool isApplicationEnding() {
          (TranscriptMgr::replaying() && TranscriptMgr::applicationClosing());
 }
 
-// Whether the folder has parts that no file has yet. That is so after a save that has failed, which may have written
-// only some of the parts, and in a copy that was never saved.
+// Whether the folder has parts that are in no file yet: after a failed save, which may have written only some of the
+// parts, and in a copy that was never saved.
 bool isAheadOfFile(const ZipFolder& folder) {
   return std::ranges::any_of(folder.partsThatEndWith({}), [](const ZipPart* part) {
     return !DocumentStreamer::mayLack(ToHString(part->getName())) && !part->content().file;
@@ -80,8 +80,8 @@ bool AssetImpl::outlivesClose() const {
                     DocumentStreamer::hasManifest(folder, /*binary*/ false));
 }
 
-// The package keeps the folder of a closed asset as it was last saved. The next open finds the folder by the name in
-// its manifest, and no migrator of the document runs again.
+// Whether the asset can be closed and opened again without loss. The package keeps the asset's folder as it was last
+// saved. The next open finds the folder by the name in its manifest, so a renamed asset gets that name back here.
 bool AssetImpl::canStayAsStored() {
   ZipFolder* const folder = packageAssetFolder();
   const wchar_t* const reason =
@@ -100,9 +100,9 @@ bool AssetImpl::canStayAsStored() {
   return false;
 }
 
-// The application hears of it while everything is still there. Then go, in this order, the history, which names the
-// segments; the migrators, which hold entities; the segments; and the references to other assets, which the entities
-// have needed until then and which keep other documents open.
+// The close begins by telling the application, while everything still exists. Then it deletes the history, which refers
+// to segments, the migrators, which hold entities, and the segments. The references to other assets come last: they
+// keep other documents open, whose entities may be needed until all entities here are released.
 bool AssetImpl::close() {
   AutoSaveGate::pass(nullptr);
   if (m_bClosing) return false;
@@ -116,7 +116,7 @@ bool AssetImpl::close() {
   }
   const bool isKept = outlivesClose();
   if (isKept && !canStayAsStored()) return false;
-  if (!isKept && !m_pDocument->isClosing()) detachFolder();  // A save that has failed may have made it.
+  if (!isKept && !m_pDocument->isClosing()) detachFolder();  // A failed save may have made a folder.
   OwnedDocuments kept;
   if (const TransactionMgr* const history = m_pDocument->transactionMgr()) kept.add(history);
   m_bClosing = true;
@@ -128,20 +128,21 @@ bool AssetImpl::close() {
     AssetEventSource::get()->fireAssetClosing(&event);
   }
   CloneManager::forgetAsset(m_pAsset);
-  leaveHistory();  // with what the receivers have changed
+  leaveHistory();  // The receivers' changes are forgotten too.
   TextCommandsContext::get()->unregisterPointer(m_sessionWideID);
   if (m_pAdapter) catchAndAlert([this] { m_pAdapter->releaseSpecialSerializers(); });
   m_pMigrators->drop();
   {
-    std::optional<SuppressTransactions> unrecorded;  // No abort or undo can move the entity back.
+    // No abort or undo may move the document's entity back into this asset.
+    std::optional<SuppressTransactions> unrecorded;
     if (!SuppressTransactions::isSuppressed(m_pDocument)) unrecorded.emplace(m_pDocument);
     resetDocTransactorEntityIfHere();
     if (const auto& entity = m_pDocument->impl()->docTransactorEntity(); entity && entity->asset() == m_pAsset)
-      m_pDocument->impl()->docTransactorEntity({});  // there was no other asset for it
+      m_pDocument->impl()->docTransactorEntity({});  // No other asset could take the entity.
   }
 
-  // An entity that ends may remove the reference to a part before it releases the entities there. So the parts stay
-  // open until all have ended.
+  // An entity may remove a reference to another document before it releases the entities there. So these documents stay
+  // open until all entities have been released.
   std::set<Document*> parts;
   for (const XAssetRef* const ref : m_refdAssets)
     if (ref->target() && ref->target()->document() != m_pDocument) parts.insert(ref->target()->document());
@@ -151,7 +152,7 @@ bool AssetImpl::close() {
   QV_CHECK(!AssetDependencyMgr::get().hasDependencies(m_pAsset));
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   if (closed) {
-    Asset* const asset = m_pAsset;  // this object goes with it
+    Asset* const asset = m_pAsset;  // `delete asset` destroys this object too, and m_pAsset with it.
     delete asset;
     return true;
   }
@@ -164,8 +165,8 @@ bool AssetImpl::close() {
   return false;
 }
 
-// A close ends the document's history. An open transaction must still be able to abort, and the older ones build on it
-// being undone first, so then only the changes of this asset are forgotten.
+// A close ends the document's history. But an open transaction must still be able to abort, and the older transactions
+// are needed for that. So then only the changes of this asset are forgotten.
 void AssetImpl::leaveHistory() {
   TransactionMgr* const mgr = m_pDocument->transactionMgr();
   if (!mgr) return;
@@ -196,7 +197,7 @@ std::vector<Segment*> AssetImpl::segmentsToClose() const {
 
 void AssetImpl::fireClosing(const std::vector<Segment*>& segments) const {
   for (Segment* const segment : segments) {
-    if (!contains(segment)) continue;  // the receivers of one may close another
+    if (!contains(segment)) continue;  // A receiver of a segment's event may close another segment.
     SegmentEvent event(segment, Event::eBefore);
     event.immediateFiringOnNonUIThread(true);
     SegmentEventSource::get()->fireSegmentClosing(&event);
@@ -213,7 +214,8 @@ void AssetImpl::discardSegmentsFrom(unsigned index) {
   for (Segment* const segment : segments) segment->impl()->discard();
 }
 
-// All are told, then all let their entities go, then all close: references run between them.
+// Segments may refer to each other. So all are announced first, then all release their entities, and only then do they
+// close.
 bool AssetImpl::closeSegments() {
   if (SegmentEventSource::get()->hasSubscriptions()) fireClosing(segmentsToClose());
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
@@ -225,7 +227,7 @@ bool AssetImpl::closeSegments() {
   return closed;
 }
 
-// A closed asset that references this one would lose its reference, since nobody can remove that while it is closed.
+// The asset can't be deleted while a closed asset references it. Nobody could remove that reference.
 bool AssetImpl::isNeededByClosedAsset(Status& status) const {
   const std::wstring user = m_pDocument->impl()->closedAssets().nameOfUser(m_pAsset);
   if (!user.empty())
@@ -258,7 +260,7 @@ void AssetImpl::unlinkFromDocument() {
       parent->impl()->_removeHiddenChild(m_pAsset);
       parent->impl()->m_formerChildAssets.insert(m_pAsset);
     }
-    m_bHidden = true;  // remembered for the way back
+    m_bHidden = true;  // The asset will be hidden again when it comes back.
     m_pParentAsset = parent;
   }
   if (!document->hasAssetNamed(m_name)) detachFolder();  // else the folder belongs to the asset of that name
@@ -296,14 +298,14 @@ void AssetImpl::relinkToDocument() {
   if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
   m_state = EState::ePresent;
-  const std::wstring name = document->uniqueAssetName(m_name);  // somebody may have taken its name
+  const std::wstring name = document->uniqueAssetName(m_name);  // Another asset may have taken the name.
   const bool isRenamed = name != m_name;
   m_name = name;
   document->addAsset(m_pAsset, m_bHidden);
-  noteUnmarkedChange();  // the last backup may lack it
+  noteUnmarkedChange();  // The last backup may lack this asset.
   if (isRenamed) m_pAsset->markDirty(/*newRevision*/ true);
   if (m_pDetachedFolder) {
-    m_pDetachedFolder->setName(folderName());  // it may have been the active asset
+    m_pDetachedFolder->setName(folderName());  // The folder's name changes if this was the active asset.
     QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));
     m_pDetachedFolder = nullptr;
   }

@@ -1,4 +1,4 @@
-// First use of an asset.
+// How an asset loads its entities at its first use.
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetType.h"
@@ -32,8 +32,8 @@
 #include <unordered_set>
 
 namespace Qv {
-// Somebody may have opened the document to which a derived link leads, and the entities that are about to load may own
-// some there.
+// Gives references their targets when somebody has opened the target's document meanwhile. The entities that are about
+// to be loaded may own entities there.
 static void bindOpenTargets(const Asset* asset) {
   for (unsigned i = 0; i < asset->refdAssets(); ++i) {
     XAssetRef* const ref = asset->xAssetRef(i);
@@ -50,15 +50,16 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
-  AutoSaveGate::pass(nullptr);  // assets of other documents are loaded with it
+  AutoSaveGate::pass(nullptr);  // Assets of other documents are loaded too, so this waits for backups of all documents.
   if (m_bAddInMissing) AddInMgr::get()->loadCoreAddIns(status);
 
-  // With it come the assets that it refers to, each before those that refer to it.
+  // Referenced assets are loaded, too. Each asset is loaded before the assets that reference it.
   std::vector<Asset*> assets{m_pAsset};
   collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
   std::reverse(assets.begin(), assets.end());
   std::list<Busy> busyAssets;
-  OwnedDocuments owned;  // A worker that took one now would also get those whose entities begin to observe it.
+  // No worker may take these documents now, since their entities may begin to observe each other.
+  OwnedDocuments owned;
   for (const Asset* const asset : assets) {
     const std::wstring refusal = Occupation::refusal(Occupation::eFill, asset->document());
     if (!refusal.empty()) return status.addError(refusal);
@@ -67,9 +68,12 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   }
   for (const Asset* const asset : assets) bindOpenTargets(asset);
   if (!loadWithAddIns(assets, status)) return;
-  std::erase_if(assets, [](const Asset* asset) { return !asset->fullyInitialized(); });  // until a use of their own
+  // Some assets couldn't be completed. They are loaded again when somebody uses them.
+  std::erase_if(assets, [](const Asset* asset) { return !asset->fullyInitialized(); });
   for (Asset* const asset : assets) {
-    const Irrevocable irrevocable;  // The assets count as initialised: there would be no second try.
+    // The assets count as initialized from here on. An exception must not end this function, since nothing would run
+    // the remaining steps later.
+    const Irrevocable irrevocable;
     asset->startTransacting();
     if (asset->adapter()) catchAndAlert([&] { asset->adapter()->postStartTransacting(asset->transactionMgr()); });
     AssetEvent event(asset, Event::eAfter);
@@ -81,8 +85,9 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     asset->impl()->notifyOutOfContextChange();
     documents.push_back(asset->document());
   }
-  busyAssets.clear();                                                  // The migrators of a document may erase assets.
-  DocumentMigrators::runIfNeeded(documents, /*force*/ false, status);  // those that are first used by a reference
+  busyAssets.clear();  // The migrators of a document may erase assets.
+  // Also runs the migrators of documents that are used for the first time here, through a reference.
+  DocumentMigrators::runIfNeeded(documents, /*force*/ false, status);
 }
 
 void AssetImpl::reportUninitialized(Status& status) const {
@@ -94,8 +99,9 @@ void AssetImpl::reportUninitialized(Status& status) const {
   AppLogMgr::appLogEx(AppLogMgr::eFailure, text, "Qv::AssetImpl::fullyInitializeIfNeeded");
 }
 
-// Marks assets while they are being initialised, whatever ends it: a later try must not find them marked. A
-// receiver of assetSaving may load an asset that is being copied: meanwhile its blobs are its own, not the copy's.
+// Marks assets while they are being initialized. The destructor removes the marks, even after a failure.
+// A receiver of assetSaving may load an asset that is being copied. During this load, the blobs are made in the asset
+// itself, not in the copy.
 class AssetImpl::Initializing {
 public:
   explicit Initializing(const std::vector<Asset*>& assets) : m_assets(assets), m_contexts(assets.size()) { mark(true); }
@@ -124,8 +130,8 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
     QV_ALERT(loading.toString());
     return false;
   }
-  // An asset that an add-in can't complete fails the call that loads it, and after that only calls for its own
-  // document.
+  // If an add-in can't complete an asset, the call that loads the asset fails. Later calls fail only when they are for
+  // the same document.
   const Document* const asked = assets.back()->document();
   for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {
     const Document* const document = (*asset)->document();
@@ -139,7 +145,8 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
       loading += completing;
   }
   if (!loading.isError()) return true;
-  for (Asset* const asset : assets) asset->impl()->m_bFullyInitialized = false;  // the steps after this one are missing
+  // The steps after this one have not run.
+  for (Asset* const asset : assets) asset->impl()->m_bFullyInitialized = false;
   return false;
 }
 
@@ -154,7 +161,7 @@ void AssetImpl::completeByAddIn(Status& status) {
   if (auto* const hook = hookOf<IAddInInitializeAsset>(addIn())) hook->postFullyInitializeAsset(m_pAsset, status);
 }
 
-// What it refers to has changed while the asset was not there to take notice.
+// Tells the add-in which referenced assets have changed while this asset was not loaded.
 void AssetImpl::notifyOutOfContextChange() {
   std::vector<Asset*> targets;
   for (const XAssetRef* const ref : m_refdAssets)

@@ -1,4 +1,4 @@
-// Whether an asset's data comes from an older version, and what a save must know of that.
+// Tells whether the data of an asset comes from an older version, and marks assets that a migration has changed.
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
@@ -37,7 +37,8 @@ void AssetImpl::clearMigrated() {
   for (Segment* const segment : m_segments) segment->impl()->clearMigrated();
 }
 
-// No transaction tells what a migrator has changed, so saves and backups write the whole asset.
+// Migrators change entities without a transaction, which would tell what has changed. So the next save or backup writes
+// the whole asset.
 void AssetImpl::markChangedByMigration() {
   markMigrated();
   markChange(EChangeType::eSmudge, /*newRevision*/ false);

@@ -35,7 +35,7 @@ auto entryOf(Refs& refs, const Key& key, const XAssetRef* ref) {
   return entry == last ? refs.end() : entry;
 }
 
-// The asset and all that it references, each once.
+// The asset and all that it references, at any depth, each once.
 std::vector<Asset*> assetsDownFrom(Asset* root) {
   return walkFrom(root, [](const Asset* asset) { return asset->impl()->targets(); });
 }
@@ -46,7 +46,8 @@ std::vector<Asset*> assetsDownFrom(Asset* root) {
 XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                                   LinkMgmtType::EPathType pathType) {
   AutoSaveGate::pass(nullptr);
-  if (target->isClosing() || target->document()->isClosing()) return nullptr;  // a receiver of its end may ask
+  // A receiver of the closing event may ask for a reference.
+  if (target->isClosing() || target->document()->isClosing()) return nullptr;
   if (target == m_pAsset || !target->impl()->belongsToDocument() || isRefdBy(target) || isBelowChildOf(target))
     return nullptr;
   noteLastingChange();
@@ -59,19 +60,20 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   }
   const Document* const document = target->document();
   if (document == m_pDocument) return addReference(new XAssetRef(m_pAsset, target, linkName, linkType));
-  // The link comes first: the end of a reference without one would release the target's last lock, and so close it.
+  // The link is made before the reference. Without a link, the end of the reference would release the target's last
+  // lock and so close the target's document.
   QV_CHECK(pathType != LinkMgmtType::EPathType::eCloudFileItem || document->isCloud() ||
                document->impl()->flags().openedFromArchive,
            "pTargetDoc->isCloud() || pTargetDoc->impl()->openedFromArchive()");
-  // A new name is taken when a link of the wanted one leads elsewhere, or has a reference to another asset of this
-  // guid: entities find theirs by both.
+  // The link gets a new name when a link of the wanted name leads elsewhere, or when the asset has a reference with the
+  // same link and guid already: entities find their reference by these two.
   LinkMgr* const links = LinkMgr::get(m_pDocument);
   const std::wstring newName = fromUuid(UuidGenerator::generateRandomUuid());
   const auto makeLink = [&](const std::wstring& name, LinkMgmtType::EPathType type) {
     return links->createLink(name, document, linkType, type, /*addUse*/ true, /*persistent*/ true) != nullptr;
   };
-  // An entity that an undo brings back may ask for a link without a path. When one of the files has moved since, the
-  // part can't be found by its name alone, and the link gets a path.
+  // An undo may bring back an entity that asks for a link without a path. If one of the files has moved since, the link
+  // needs a path, since the file name alone doesn't lead to the other document any more.
   const TransactionMgr* const history = m_pDocument->transactionMgr();
   const bool needsPath = pathType == LinkMgmtType::EPathType::eNoPath && history && history->isDoingUndoRedoOrAbort();
   for (const std::wstring& name : {linkName.empty() ? links->getLinkName(document) : linkName, newName})
@@ -82,7 +84,7 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   return nullptr;
 }
 
-// The reference without a target that stands for that very asset.
+// Finds the reference that was made for this asset, but had no target until now.
 XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
   if (!lacksTargets()) return nullptr;
   const Document* const document = target->document();
@@ -96,9 +98,9 @@ XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
   return nullptr;
 }
 
-// Adds a reference as a file has it. The target may be missing; one that cannot be taken is left out. Two references
-// may lead to one target, each by a link of its own: one was made from the part itself while that was open, one from
-// its copy.
+// Adds a reference as it is stored in a file. The target may be missing. A target that would close a cycle is refused.
+// Two references with different links may lead to the same target: one was made from the part itself while that was
+// open, the other from its copy.
 XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
                                   const boost::uuids::uuid& savedTargetRevision, unsigned useCount,
                                   LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange) {
@@ -123,7 +125,8 @@ XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, cons
   }
   if (!linkName.empty()) {
     LinkMgrImpl* const links = LinkMgr::get(m_pDocument)->impl();
-    const bool addUse = links->hasReferenceWith(linkName);  // The first one takes the use that a link has.
+    // A new link comes with one use, which belongs to its first reference.
+    const bool addUse = links->hasReferenceWith(linkName);
     const std::shared_ptr<LinkInfo> link =
         pathType == LinkMgmtType::EPathType::eCloudFileItem
             ? links->createLink(linkName, versionUrn, targetDocumentPath, linkType, addUse, /*persistent*/ true)
@@ -135,7 +138,8 @@ XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, cons
                                     savedPhysicalChange));
 }
 
-// The threads of a save may do this at once: many entities share a reference, and the save may be the first to look.
+// Several threads of a save may call this at once for the same reference: many entities share it, and the save may be
+// the first to look for its target.
 bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
   if (ref->target()) return ref->target() == target;
   if (target->document() == m_pDocument || isRefdBy(target)) return false;
@@ -155,7 +159,7 @@ XAssetRef* AssetImpl::addReference(XAssetRef* ref) {
   }
   const Irrevocable irrevocable;
   AssetRefEvent event(ref, Event::eAfter);
-  event.immediateFiringOnNonUIThread(true);  // a queued copy could name it after its end
+  event.immediateFiringOnNonUIThread(true);  // A queued event could be delivered after the reference was deleted.
   AssetEventSource::get()->fireAssetRefAdded(&event);
   const bool isStillThere = std::find(m_refdAssets.rbegin(), m_refdAssets.rend(), ref) != m_refdAssets.rend();
   return isStillThere ? ref : nullptr;
@@ -163,8 +167,8 @@ XAssetRef* AssetImpl::addReference(XAssetRef* ref) {
 
 // Releasing
 
-// Whether an entity that releases the target still holds it, as in its hooks, or may be brought back by an undo or
-// redo.
+// Whether the target may still be needed although its reference is removed: by an entity that is inside one of its
+// hooks, or by one that an undo or redo brings back.
 bool AssetImpl::isTargetStillNeeded() const {
   const TransactionMgr* const history = m_pDocument->transactionMgr();
   return !m_bClosing &&
@@ -172,7 +176,7 @@ bool AssetImpl::isTargetStillNeeded() const {
 }
 
 void AssetImpl::releaseRef(XAssetRef* ref) {
-  const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
+  const DocumentImpl::Busy busy(m_pDocument->impl());  // The target's document may close here, and fire events.
   {
     const ScopedLock lock(m_lock, ScopedLock::eWriter);
     m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
@@ -188,7 +192,8 @@ void AssetImpl::releaseRef(XAssetRef* ref) {
 
 bool AssetImpl::removeAssetRef(const std::wstring& linkName) {
   if (linkName.empty()) return false;
-  std::vector<XAssetRef*> named = m_refdAssets;  // Receivers may remove some, and the name may belong to one of them.
+  // A copy of the list, since receivers may remove references. The name may even belong to one of them.
+  std::vector<XAssetRef*> named = m_refdAssets;
   std::erase_if(named, [&](const XAssetRef* ref) { return ref->linkName() != linkName; });
   for (const XAssetRef* const ref : named) removeAssetRef(ref, /*force*/ false);
   return !named.empty();
@@ -244,7 +249,7 @@ XAssetRef* AssetImpl::xAssetRef(const boost::uuids::uuid& targetAsset, const std
   }
   for (XAssetRef* const ref : m_refdAssets) {
     if (ref->targetAssetGuid() != targetAsset) continue;
-    QV_CHECK(ref->linkName().empty());  // those into other documents are asked for by their link
+    QV_CHECK(ref->linkName().empty());  // References into other documents can only be found with their link's name.
     QV_CHECK(ref->target() == nullptr, "pRef->target() == nullptr");
     return ref;
   }
@@ -260,7 +265,7 @@ void AssetImpl::linkName(XAssetRef* ref, const std::wstring& name) {
   const auto found = entryOf(m_refsByLink, linkedAsset(ref), ref);
   auto entry = found == m_refsByLink.end() ? decltype(m_refsByLink)::node_type() : m_refsByLink.extract(found);
   ref->m_linkName = name;
-  if (!entry) return;  // a copy for a save
+  if (!entry) return;  // A copy for a save isn't listed.
   entry.key() = linkedAsset(ref);
   m_refsByLink.insert(std::move(entry));
 }
@@ -293,7 +298,7 @@ void AssetImpl::refdAssets(std::vector<Asset*>& assets, bool direct, bool includ
   assets.insert(assets.end(), targets.begin(), targets.end());
 }
 
-// Its targets and hidden children. The caller reverses its result.
+// The asset's targets and hidden children, in reverse order, since the caller reverses its result.
 std::vector<Asset*> AssetImpl::lastBelowFirst(bool skipAuxiliary) const {
   std::vector<Asset*> below = targets(skipAuxiliary);
   below.insert(below.end(), m_hiddenChildAssets.begin(), m_hiddenChildAssets.end());
@@ -309,8 +314,8 @@ void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliar
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());
 }
 
-// An asset whose segments are in memory may still lack the other steps of its first use. One that is in the middle of
-// them gets the rest there.
+// An asset whose segments are in memory may still need the other steps of fullyInitializeIfNeeded(). An asset that is
+// in the middle of these steps is left out, since it will finish them.
 void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::vector<Asset*> all;
   collectRefdAssets(all, skipAuxiliary);
@@ -324,23 +329,26 @@ void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAu
 
 // Questions
 
-// A new reference to an asset that this one is reached from would close a cycle. Across documents any way counts.
+// True when the other asset references this asset. Then a new reference to the other asset would close a cycle. Between
+// two documents, it doesn't matter which of their assets have the references.
 bool AssetImpl::isRefdBy(const Asset* other) const {
   if (other->document() == m_pDocument) return AssetDependencyMgr::get().isAssetReferenced(other, m_pAsset);
   return DocumentReach::reaches(other->document(), m_pDocument);
 }
 
-// The hidden children of an asset count among what it reaches. Files may hold references that disregard this.
+// Whether this asset is below the other asset, if hidden children are treated like referenced assets. Files may contain
+// references that close such a cycle.
 bool AssetImpl::isBelowChildOf(const Asset* other) const {
   if (other->document() != m_pDocument || m_pDocument->impl()->hiddenAssets().empty()) return false;
   const std::vector<Asset*> below = walkFrom(const_cast<Asset*>(other), [&](const Asset* asset) {
-    // No way leads out and back again.
+    // References that leave the document never lead back into it.
     return asset->document() == m_pDocument ? asset->impl()->lastBelowFirst(false) : std::vector<Asset*>();
   });
   return std::ranges::find(below, m_pAsset) != below.end();
 }
 
-// A document that is opened for reference may lag behind the one that is edited, which is asked too.
+// A document that was opened only for reference may be older than the document in which it is edited, so both are
+// asked.
 bool AssetImpl::isAssetRefd(const Asset* asset, bool directOnly, bool byDocument) const {
   const Document* const target = asset->document();
   const auto references = [&](const Asset* source) {

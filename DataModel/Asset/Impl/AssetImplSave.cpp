@@ -35,7 +35,7 @@ void AssetImpl::isLoadingCopiedAsset(bool loading) {
   noteCopying();
 }
 
-// The document counts the assets that are being copied, so that no step of its history has to look at all assets.
+// The document counts its assets that are being copied. So the steps of its history needn't look at all assets.
 void AssetImpl::noteCopying() {
   const bool isCopied = m_bLoadingCopiedAsset || (m_pSaveContext && !isAutoSaving());
   if (isCopied == m_bBeingCopied) return;
@@ -57,7 +57,8 @@ ZipFolder* AssetImpl::assetFolder(bool create) {
   return create ? m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ true) : nullptr;
 }
 
-// A deleted asset can still be loaded, since others may refer to it. Its place in the package may be another one's now.
+// A deleted asset can still be loaded, since others may refer to it. Its folder has been taken out of the package,
+// where another asset may have the same folder name now.
 ZipFolder* AssetImpl::packageAssetFolder() const {
   if (m_pDetachedFolder || !belongsToDocument()) return m_pDetachedFolder;
   return m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ false);
@@ -102,7 +103,7 @@ std::wstring AssetImpl::lostText(const std::wstring& name, const Document* docum
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {
   AutoSaveGate::pass(m_pDocument);
-  // Without its add-in, and while it closes, the manifest can't be written anew.
+  // The manifest can't be written anew while the add-in is missing or the asset closes.
   if (!Asset::isValidName(name) || m_bAddInMissing || m_bClosing) {
     status.addError(formatText(L"The asset %1% cannot be renamed to \"%2%\".", m_name, name));
     return false;
@@ -123,7 +124,7 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
     m_pDocument->impl()->assetNames().add(name);
   }
   m_name = name;
-  noteUnmarkedChange();  // the last backup may have another asset's folder under this name
+  noteUnmarkedChange();  // In the last backup, the folder of this name may belong to another asset.
   noteLastingChange();
   if (folder) QV_CHECK(folder->setName(folderName()));
   return true;

@@ -86,7 +86,8 @@ bool AssetImpl::hasUnreadXml() const {
   return false;
 }
 
-// A save context numbers the folders as its readers will, and leaves the segments their names.
+// The folder of a segment in the package. When the asset is copied, the copy's folders get the numbers that a reader of
+// the copy will expect. The segments here keep their names.
 ZipFolder* AssetImpl::segmentFolder(const Segment* segment) {
   ZipFolder* const parent = assetFolder(/*create*/ true);
   if (!QV_CHECK(parent, "assetFolder")) return nullptr;
@@ -98,8 +99,8 @@ ZipFolder* AssetImpl::segmentFolder(const Segment* segment) {
   return parent->createFolder(ToIString(segment->userName()) + std::to_wstring(number + 1));
 }
 
-// Readers number the segments of one name as the manifest lists them. Once one has been closed, those after it get
-// other folders, and its own goes.
+// Readers number segments of the same name in the order of the manifest. When a segment has been closed, its folder is
+// deleted, and the folders of the segments after it are renamed.
 void AssetImpl::renumberSegmentFolders() {
   ZipFolder* const assetFolder = this->assetFolder(/*create*/ true);
   std::map<std::wstring, ZipFolder*> stored;

@@ -18,7 +18,7 @@ namespace Qv {
 AssetMigrators::AssetMigrators(Asset* asset) : m_pAsset(asset) {}
 AssetMigrators::~AssetMigrators() = default;
 
-// The form of the document's next save says nothing about what there is to load.
+// Whether the data that is still to be loaded is binary. The document's form tells only how the next save will write.
 bool AssetMigrators::isStoredInBinary() const {
   for (const Segment* const segment : m_pAsset->impl()->allSegments())
     if (!segment->isTransient() && !segment->isBulkLoaded()) return segment->impl()->isStoredInBinary();
@@ -57,7 +57,8 @@ void AssetMigrators::run(bool delayed, Status& status) {
   (delayed ? m_pDelayedTable : m_pTable)->run(m_pAsset->document(), status);
 }
 
-// The numbers count both lists, so they reach those of the type only after the delayed migrators.
+// The asset's migrator numbers cover the normal and the delayed migrators. So they reach the numbers of the type only
+// when the delayed migrators have run too.
 void AssetMigrators::accept() {
   m_stage = EStage::eLoaded;
   AssetImpl* const asset = m_pAsset->impl();
@@ -95,7 +96,7 @@ void AssetMigrators::runDelayed(Status& status) {
     m_maxNumbers.raiseTo(m_pAsset->assetType()->maxMigratorNumbers());
 }
 
-// Migrators and helpers hold entities that nobody else does. No undo may bring those back.
+// Migrators and helpers may own entities. When these entities are deleted here, that isn't recorded for an undo.
 void AssetMigrators::drop(bool keepDelayed) {
   const Unrecorded unrecorded(m_nUnrecorded);
   m_pTable.reset();

@@ -12,8 +12,8 @@ class MigratorTable;
 class Status;
 class Unrecorded;
 
-// The migration of one asset, from each load of its segments to the end of the document's. Migration/Migrator.h tells
-// the whole way.
+// The migration of one asset, from the load of its segments until the migration of its document has ended.
+// Migration/Migrator.h describes all steps.
 class AssetMigrators {
 public:
   explicit AssetMigrators(Asset*);
@@ -24,20 +24,23 @@ public:
   // The migrator numbers that the stored asset was written with, by module.
   MaxMigratorNumbers& maxNumbers() { return m_maxNumbers; }
 
-  void create();   // begins a load, which one of the next two ends
-  void accept();   // when the migrators of segments and asset have run: marks the asset and sets its numbers
-  void abandon();  // after a failure: marks and numbers stay as they were
+  void create();  // Begins a load. accept() or abandon() ends it.
+  // Call this when the migrators of the segments and the asset have run. It marks the asset as changed and sets its
+  // migrator numbers.
+  void accept();
+  void abandon();  // Call this after a failure. The marks and numbers stay as they were.
   AssetMigrator* find(const std::string& name) { return find(m_pTable.get(), name); }
   AssetMigrator* findDelayed(const std::string& name) { return find(m_pDelayedTable.get(), name); }
   bool hasDueMigrator(bool delayed) const;
   void run(bool delayed, Status&);
-  void runDelayed(Status&);             // once after a load
-  void drop(bool keepDelayed = false);  // with those of the asset's segments, and all helpers
+  void runDelayed(Status&);             // Runs the delayed migrators, once after each load.
+  void drop(bool keepDelayed = false);  // Deletes the migrators of the asset and its segments, and all helpers.
 
   bool isLoadingOrMigrating() const { return m_stage == EStage::eLoading || m_stage == EStage::eRunningDelayed; }
-  bool isPending() const { return m_stage != EStage::eNone; }  // the asset keeps its stored numbers
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }     // a migration is changing the asset
-  Unrecorded unrecorded();                                     // makes it so while it lives
+  // While this is true, the asset keeps its stored migrator numbers.
+  bool isPending() const { return m_stage != EStage::eNone; }
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // True while a migration changes the asset.
+  Unrecorded unrecorded();                                  // isUnrecorded() is true while the returned object lives.
   MigrationStateValidator* stateValidator() const { return m_pStateValidator; }
 
 private:

@@ -17,7 +17,8 @@ void ClosedAssets::add(Asset* asset) {
   const AssetImpl* const impl = asset->impl();
   std::optional<AssetManifest> manifest = AssetManifest::storedIn(*impl->packageAssetFolder());
   if (!QV_CHECK(manifest)) return;
-  m_pDocument->impl()->assetNames().add(manifest->name);  // The folder keeps the name.
+  // The asset's folder stays in the package, so its name stays taken.
+  m_pDocument->impl()->assetNames().add(manifest->name);
   if (manifest->baseServerTypeId.empty()) manifest->baseServerTypeId = asset->assetType()->baseServerIdentifier();
   if (const LinkMgr* const links = LinkMgr::find(m_pDocument)) links->impl()->addUsesOf(*manifest);
   const std::vector<Asset*>& listed =
@@ -27,8 +28,8 @@ void ClosedAssets::add(Asset* asset) {
   noteActive(asset);
 }
 
-// When the active asset closes, the first of the others takes its place. Nobody has chosen that one, so it isn't noted
-// when it closes too.
+// Remembers which asset was active before the assets were closed. When the active asset closes, the first remaining one
+// becomes active. Since nobody has chosen that asset, it isn't remembered when it closes too.
 void ClosedAssets::noteActive(const Asset* asset) {
   const DocumentImpl* const document = m_pDocument->impl();
   if (asset != document->activeAsset()) return;
@@ -63,7 +64,7 @@ std::wstring ClosedAssets::nameOfUser(const Asset* asset) const {
   return {};
 }
 
-// The one that was closed last comes first, since the others had their places before that.
+// Each place was counted when the asset closed. So the asset that closed last is inserted first.
 void ClosedAssets::addNames(std::vector<std::wstring>& names, bool hidden) const {
   for (const One& one : std::views::reverse(m_assets))
     if (one.manifest.isHidden == hidden)

@@ -1,8 +1,8 @@
 #pragma once
-// The assets that an open document has only in its package, since they were closed. They belong to it as they were last
-// saved: whoever writes the document, or asks what it holds, needs or names, asks here as well as the assets in memory.
+// The closed assets of an open document. They are only in its package, in the state of the last save, but they still
+// belong to the document. So code that writes the document or lists its contents must include them.
 //
-// The document's link manager keeps their links, with a use for each of their references.
+// The document's link manager keeps the links of closed assets, with one use for each reference.
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Impl/Package/AssetManifest.h"
 
@@ -20,38 +20,44 @@ class ClosedAssets {
 public:
   struct One {
     AssetManifest manifest;
-    std::size_t place;                               // among the assets in memory, when it was closed
-    std::map<std::wstring, std::wstring> fileBases;  // of its records of external files, by their relative places
+    std::size_t place;  // The asset's position among the assets in memory when it was closed.
+    // The bases of the asset's records of external files, by their relative places.
+    std::map<std::wstring, std::wstring> fileBases;
   };
-  struct MovedFile {  // an external file, and the part of the package whose record shall name its copy
+  // An external file that has to move, and the part of the package whose record must then name the new file.
+  struct MovedFile {
     ZipFolder* folder;
     std::wstring part;
     ExternalCopy copy;
   };
 
   explicit ClosedAssets(Document* document) : m_pDocument(document) {}
-  void add(Asset*);  // while it still has its references
+  void add(Asset*);  // Call this while the asset still has its references.
   const std::deque<One>& all() const { return m_assets; }
 
   bool contains(const boost::uuids::uuid&) const;
-  boost::uuids::uuid active() const;              // the one to activate when all are closed; nil without a visible one
-  bool usesLink(const std::wstring& name) const;  // for a reference; segments may use others
-  std::wstring nameOfUser(const Asset*) const;    // of one that references the asset; else empty
-  // Adds theirs to those of the assets in memory, each where it was.
+  boost::uuids::uuid active() const;  // The asset to activate when all are closed; nil when there is no visible one.
+  // True when a reference of a closed asset uses the link. The link may also be used by segments, which this ignores.
+  bool usesLink(const std::wstring& name) const;
+  // The name of a closed asset that references the given one; empty when there is none.
+  std::wstring nameOfUser(const Asset*) const;
+  // Adds the names of the closed assets to those of the assets in memory. Each name gets its former position.
   void addNames(std::vector<std::wstring>& names, bool hidden) const;
 
   ZipFolder* folder(const One&) const;
-  bool isLost(const One&) const;  // Another program has written over its data, which nobody can read any more.
+  // True when another program has overwritten the asset's data, so that nobody can read it any more.
+  bool isLost(const One&) const;
   std::wstring lostText(const One&) const;
-  // The external files that a package at the path needs for the asset, whose folder is its own or a copy.
+  // The external files that the asset needs in a package at the path. `folder` is the asset's own folder or a copy of
+  // it.
   std::vector<MovedFile> filesToMove(const One&, ZipFolder& folder, const std::wstring& path, ExternalFiles&) const;
-  void moveExternalFiles(Status&);  // They follow the document to its path.
+  void moveExternalFiles(Status&);  // Moves the external files beside the document's new path.
 
 private:
   void noteActive(const Asset*);
 
   Document* const m_pDocument;
   boost::uuids::uuid m_activeGuid{};
-  std::deque<One> m_assets;  // Copies that are being written point to some.
+  std::deque<One> m_assets;  // Pointers into this list stay valid while copies are written, which need them.
 };
 }

@@ -24,10 +24,12 @@ namespace Qv {
 namespace {
 struct Walk {
   WalkedDocuments documents;
-  std::map<boost::uuids::uuid, std::map<std::wstring, std::vector<const Document*>>> files;  // that share an identifier
+  // The documents whose files share an identifier, by identifier and path.
+  std::map<boost::uuids::uuid, std::map<std::wstring, std::vector<const Document*>>> files;
 };
 
-// The document and the open copies of its file. A cloud design may well use an older version of itself.
+// The document and the open copies of its file. A cloud document has no copies here, since it may use an older version
+// of itself.
 std::vector<const Document*> documentsOfSameFile(const Document* document, Walk& walk) {
   std::vector<const Document*> same{document};
   if (document->isCloud()) return same;
@@ -44,7 +46,8 @@ std::vector<const Document*> documentsOfSameFile(const Document* document, Walk&
   return same;
 }
 
-// The reference of a closed asset, or one whose asset the open target lacks, has nothing left in memory but its link.
+// Whether the source has references to the target without a target asset. These are references of closed assets, and
+// references to assets that the open target lacks.
 bool waitsForAssetOf(const Document* source, const Document* target) {
   const std::shared_ptr<LinkInfo> toTarget = LinkMgr::find(source)->linkInfo(target);
   if (toTarget && source->impl()->closedAssets().usesLink(toTarget->name())) return true;
@@ -60,7 +63,8 @@ bool waitsForAssetOf(const Document* source, const Document* target) {
   return false;
 }
 
-// The references themselves are only for the thread that has the source.
+// The documents that reference the given one. The references without a target are looked at only in documents that no
+// other thread has.
 AssetDependencyMgr::Documents referrersOf(const Document* document, Walk& walk) {
   AssetDependencyMgr::Documents referrers = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
   for (const Document* const source : LinkIndex::documentsLinkingTo(document, /*lineageUrn*/ {}))
@@ -81,9 +85,9 @@ const Document* factoryDocumentOf(const Document* member) {
 }
 }
 
-// Upwards, since fewer documents lie above an assembly than below a part.
+// The walk goes upwards from the referenced document, because that side has fewer documents.
 bool DocumentReach::reaches(const Document* from, const Document* to) {
-  if (to->documentOpening()) return false;  // Its open has found the cycles already.
+  if (to->documentOpening()) return false;  // The open itself has looked for cycles already.
   Walk walk;
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{to};
@@ -91,7 +95,7 @@ bool DocumentReach::reaches(const Document* from, const Document* to) {
     const Document* const next = toVisit.back();
     toVisit.pop_back();
     if (visited.contains(next) || !walk.documents.add(next)) continue;
-    // The document in which a copy's original is edited may have references that no file has yet.
+    // A copy's original may be open for editing, with references that are not saved yet.
     for (const Document* const document : documentsOfSameFile(next, walk)) {
       if (document == from) return true;
       if (!visited.insert(document).second) continue;
@@ -118,7 +122,8 @@ bool DocumentReach::linksTo(const Document* source, const Document* target) {
     const Document* const linked = link->toDocument();
     if (linked == target) return true;
     if (!linked || original.empty()) continue;
-    // Versions of one design may lie in different folders, but two designs may have one file name too.
+    // Versions of one design may lie in different folders. Two different designs may have the same file name. So both
+    // the lineage and the file name must match.
     const std::wstring other = LinkUtility::originalPathOf(linked);
     if (other == original ||
         (linked->lineageId() == target->lineageId() && LinkUtility::fileName(other) == LinkUtility::fileName(original)))

@@ -15,7 +15,7 @@ void AssetTypeFinder::getAssetType(const std::string& name) {
   else if (manager->assetTypes() == 1)
     m_pAssetType = manager->assetType(0u);
   if (m_pAssetType || !(name.empty() || name == "VelkornAsset")) return;
-  // Stays: the assets that are made with it may live as long as the process.
+  // This type is never destroyed, since the assets that are made with it may live as long as the process.
   static AssetType testing(L"VelkornAssetTesting", "VelkornAssetTesting", "", "VeBase", "VelkornDocumentTesting", {},
                            /*hidden*/ false, nullptr, /*builtIn*/ false);
   m_pAssetType = &testing;

@@ -1,6 +1,6 @@
 #pragma once
-// The asset type that a text command names; for no name the only one there is. "VelkornAsset" is made when it is
-// missing.
+// Finds the asset type that a text command names. Without a name it takes the only type that exists. The type
+// "VelkornAsset" is made when it is missing.
 #include "DataModel/Asset/AssetType.h"
 
 #include <string>
@@ -12,7 +12,7 @@ class AssetTypeFinder {
 public:
   AssetTypeFinder(const TextCommandParameters& parameters, unsigned int index);
   void getAssetType(const std::string& name);
-  AssetType* assetType() const { return m_pAssetType; }  // null for an unknown name
+  AssetType* assetType() const { return m_pAssetType; }  // Null for an unknown name.
 
 private:
   AssetType* m_pAssetType = nullptr;

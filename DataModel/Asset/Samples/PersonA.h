@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity whose friends may live in other assets; it lets go of those whose asset is no longer referenced.
+// A sample entity whose friends may live in other assets. It forgets the friends whose asset is no longer referenced.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
 #include <memory>
@@ -11,7 +11,7 @@ class PersonAImpl;
 class PersonA : public Entity {
 public:
   static StrongRefCreator<PersonA> make(Segment* segment, const std::wstring& name);
-  void addFriend(StrongRef<PersonA> person);  // records no change
+  void addFriend(StrongRef<PersonA> person);  // Doesn't record a change.
   unsigned int getNumberOfFriends() const;
 
 protected:

@@ -12,7 +12,7 @@
 
 namespace Qv {
 namespace {
-// The document of the path in parameter 1, without one the latest. Null: there is none.
+// The document at the path in parameter 1, or the latest document without a path. Null when there is none.
 Document* documentOfAsset(const TextCommandParameters& parameters) {
   try {
     return parameters[1].empty() ? Utility::getLatestDocument() : Utility::findOrOpenDocument(parameters[1]);
@@ -21,7 +21,7 @@ Document* documentOfAsset(const TextCommandParameters& parameters) {
   }
 }
 
-// An exception says why it was not saved.
+// Throws an exception with the reason when the document could not be saved.
 void saveOrThrow(Document* document) {
   if (document->path().empty()) throw Exception(L"You need to specify a path to save the document to.");
   Status status;
@@ -151,7 +151,8 @@ TextCommandResult TextCmdAssetMgtCloseUnreferencedAssets::onExecute(const TextCo
   Utility::requireAllUnused();
   std::vector<Asset*> assets;
   DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
-  std::vector<Lock<Asset>> inUse;  // no other asset may refer to these, but the user works on them
+  // Assets that the user works on must stay open, although no other asset references them.
+  std::vector<Lock<Asset>> inUse;
   for (Asset* const asset : assets)
     if (asset == asset->document()->activeAsset() || asset->isDirty(/*askAdapter*/ true)) inUse.emplace_back(asset);
   const unsigned closed = DocumentMgr::get()->closeUnreferencedAssets();

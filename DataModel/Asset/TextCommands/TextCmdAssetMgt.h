@@ -8,7 +8,8 @@ public:
   TextCommandSubjectAreaAssetMgt() : TextCommandSubjectArea(L"AssetMgt", L"Test commands for asset management", true) {}
 };
 
-class TextCommandSubjectAreaAssetType : public TextCommandSubjectArea {  // its commands stand in the other group
+// An empty group: the commands for asset types belong to the group "AssetMgt".
+class TextCommandSubjectAreaAssetType : public TextCommandSubjectArea {
 public:
   TextCommandSubjectAreaAssetType() : TextCommandSubjectArea(L"AssetType", L"Test commands for AssetType", true) {}
 };

@@ -46,7 +46,8 @@ TextCommandResult TextCmdAssetMgtMove::onExecute(const TextCommandParameters& pa
   Utility::requireUnused(source);
   Utility::requireChangeable(source);
   Status status;
-  const bool cannotLeave = source->activeAsset() == asset || asset->lockCount() != 0;  // then the erase says why
+  // In this case nothing is copied, and erase() reports the reason.
+  const bool cannotLeave = source->activeAsset() == asset || asset->lockCount() != 0;
   if (cannotLeave || copyInto(target, asset, status)) asset->erase(status);
   if (!status.isError()) source->markDirty(/*newVersion*/ true);
   return Utility::resultOf(status);

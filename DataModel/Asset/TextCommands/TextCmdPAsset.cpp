@@ -40,11 +40,11 @@ const Segment* designSegmentOf(const TextCommandParameters& parameters) {
   return design;
 }
 
-// The keys that change the asset itself; answers how many did.
+// Applies the properties that change the asset itself. The result is the number of changes.
 unsigned setNameAndVisibility(Asset* asset, const JSONNode& properties) {
   unsigned changed = 0;
   if (std::wstring name; properties["name"].get(name) && name != asset->name()) {
-    Status ignored;  // the count tells
+    Status ignored;  // The returned number shows the caller that this failed.
     if (asset->rename(ignored, name)) ++changed;
   }
   if (bool isVisible = false; properties["isVisible"].get(isVisible) && isVisible && !asset->isVisible()) {
@@ -56,8 +56,8 @@ unsigned setNameAndVisibility(Asset* asset, const JSONNode& properties) {
   return changed;
 }
 
-// Sets or clears the marks of a change, and answers how many of them that has changed. Other properties may have marked
-// the asset before; such a mark counts when it was asked for.
+// Sets or clears the marks of a change. Returns how many of the requested marks were changed by this command. A mark
+// also counts if other properties have caused it.
 unsigned setMarks(Asset* asset, const JSONNode& properties, bool wasDirty) {
   unsigned changed = 0;
   if (bool dirty = false; properties["isDirty"].get(dirty)) {

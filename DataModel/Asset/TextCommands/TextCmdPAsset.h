@@ -5,7 +5,7 @@
 namespace Qv {
 class Asset;
 
-// The asset whose handle is the parameter; without that parameter the current one. Null with the reason in `error`.
+// The asset whose handle is the parameter, or the current asset without a parameter. Null with the reason in `error`.
 Asset* getAssetFromParameters(const TextCommandParameters& parameters, unsigned index, std::wstring* error);
 
 class TextCommandSubjectAreaPAsset : public TextCommandSubjectArea {
