@@ -1,4 +1,5 @@
-// The controller's life cycle, and what holds backups off. AutoSaveControllerFiles.cpp has its copies and lists.
+// The controller's life cycle, and the ways to hold backups off. AutoSaveControllerFiles.cpp deals with the copies and
+// their lists.
 #include "DataModel/AutoSave/AutoSaveController.h"
 
 #include "DataModel/Asset/Asset.h"
@@ -38,7 +39,7 @@ bool refuseForcedBackup(const char* reason) {
   return false;
 }
 
-// Nothing when the file is not there.
+// Empty when the file doesn't exist.
 std::optional<std::wstring> ageOfBackup(const std::wstring& recoveryPath) {
   boost::system::error_code error;
   const std::time_t written = boost::filesystem::last_write_time(recoveryPath, error);
@@ -68,7 +69,8 @@ AutoSaveController::AutoSaveController()
       m_pAvailableCopies(new AvailableCopies),
       m_pTask(new AutoSaveTask(*this)),
       m_pScan(new RecoveryScan(*this, *m_pAvailableCopies)) {
-  if (ZRTUtil::isZRTContext()) setDisabledInServiceContext(true);  // a host may not run the start-up hooks
+  // A host may not run the start-up hooks, which would do this.
+  if (ZRTUtil::isZRTContext()) setDisabledInServiceContext(true);
 }
 
 AutoSaveController::~AutoSaveController() = default;
@@ -79,8 +81,8 @@ void AutoSaveController::shutdownAtExit() {
   controller->shutdown();
 }
 
-// A backup reads documents with the help of static objects, such as the member sets of classes. exit() may destroy
-// those before it calls shutdownAtExit, but first of all it destroys the thread_local objects of the calling thread.
+// Ends the auto-save thread when the calling thread ends. That is before exit() destroys static objects, which a backup
+// needs, such as the member sets of classes. shutdownAtExit() alone might be called too late for that.
 void AutoSaveController::shutdownWithThisThread() {
   struct AtThreadsEnd {
     ~AtThreadsEnd() { shutdownAtExit(); }
@@ -89,12 +91,13 @@ void AutoSaveController::shutdownWithThisThread() {
 }
 
 void AutoSaveController::start() {
-  std::atexit(shutdownAtExit);  // when another thread calls exit()
+  std::atexit(shutdownAtExit);  // Needed when another thread than the UI thread calls exit().
   DocumentEventSource::get()->subscribe(this);
   AutoSaveWorkflowTracker::get();
   crashRecoverySwitched(AutoSaveOptionsGroup::get()->performCrashRecovery());
   m_pScan->start();
-  readAutoSavedFile(/*notify*/ false);  // first, since it lists announced copies, whose context folders have to stay
+  // This comes before the clean-up: it lists announced copies, so that the clean-up keeps their context folders.
+  readAutoSavedFile(/*notify*/ false);
   runBeside("AutoSaveController::_AutoSaveCleanCRFolderTask", [folder = RecoveryFolder()] { folder.cleanUp(); });
 }
 
@@ -109,7 +112,7 @@ bool AutoSaveController::runBeside(const std::string& threadName, std::function<
 }
 
 void AutoSaveController::shutdown() {
-  if (!QV_CHECK(!AutoSaveGate::isBackupThread())) return;  // it would wait for itself
+  if (!QV_CHECK(!AutoSaveGate::isBackupThread())) return;  // The thread would wait for itself.
   std::unique_lock lock(m_lock);
   m_bShutDown = true;
   const std::vector<std::future<void>> sideThreads = std::exchange(m_sideThreads, {});
@@ -150,7 +153,7 @@ void AutoSaveController::documentCloses(const Document* document) {
     m_pTask->forget(context);
 }
 
-// Nothing may remember the address of the document: another one may get it.
+// Forgets the document's address everywhere, since a new document may get the same one.
 void AutoSaveController::documentIsGone(Document* document) {
   m_pTask->forget(document);
   if (!remoteTermination() && !keepsSavedFiles()) dropSavedFile(document);
@@ -167,12 +170,12 @@ void AutoSaveController::documentIsGone(Document* document) {
 
 // Holding backups off
 
-// The count comes first, so that no backup begins between the two steps.
+// The count is raised before a running backup is stopped, so that no new backup begins in between.
 void AutoSaveController::disable(Document* document, bool globalCommand) {
   {
     const std::lock_guard lock(m_lock);
     if (document) {
-      m_reenabledDocs.try_emplace(document);  // so that enable() needs no memory
+      m_reenabledDocs.try_emplace(document);  // Reserves the entry, so that enable() can't run out of memory.
       Disabled& record = m_disabledDocs[document];
       record.globalCommand |= globalCommand;
       ++record.count;
@@ -231,7 +234,7 @@ bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
 }
 
 std::chrono::milliseconds AutoSaveController::lookPause() const {
-  constexpr std::chrono::milliseconds shortest(100);  // tests have no rest time
+  constexpr std::chrono::milliseconds shortest(100);  // The pause has a minimum, since tests set the rest time to zero.
   return std::max(m_restTime.load(), shortest);
 }
 
@@ -245,7 +248,7 @@ AutoSaveController::SteadyTime AutoSaveController::nextLookAt(const Document* do
   return restEnd > now ? restEnd : now + lookPause();
 }
 
-// A receiver that throws has not agreed.
+// If a receiver throws, this counts as "permission denied".
 bool AutoSaveController::hasAutoSavePermission(Document* document) {
   AutoSaveQueryPermissionEvent event(document, Event::eNone);
   event.immediateFiringOnNonUIThread(true);
@@ -287,7 +290,7 @@ bool AutoSaveController::forceCrashRecoveryBackupAfterMainThreadCompletedSaves(D
   return m_pTask->force(AutoSaveSweep::topLevelOf(document));
 }
 
-// The others are held back until the document has had its rest time and its turn.
+// Holds back the backups of all other documents until this document has had its rest time and its backup.
 void AutoSaveController::interruptFor(const Document* document) {
   auto othersHeldBack = std::make_shared<AutoSaveDisablerExcept>(document);
   runBeside("AutoSaveInterruptTask::onExecute", [this, othersHeldBack]() mutable {
@@ -307,7 +310,7 @@ bool AutoSaveController::isMainThreadWaitingForAutoSave() const {
 
 // Documents whose backups don't complete
 
-// The application is warned at once when there is an older copy, else after three intervals without one.
+// Warns the application at once when there is an older copy. Without one, it warns after three intervals.
 void AutoSaveController::noteAutoSaveFailing(Document* document) {
   const SteadyTime now = std::chrono::steady_clock::now();
   const std::chrono::duration<double> patience(AutoSaveOptionsGroup::get()->crashRecoveryTime() * 60 * 3);

@@ -1,4 +1,4 @@
-// What the controller does with recovery copies and their lists. Impl/RecoveryFolder.h shows the folder.
+// How the controller deals with recovery copies and their lists. Impl/RecoveryFolder.h describes the folder.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
@@ -27,7 +27,7 @@ namespace Qv {
 namespace {
 namespace fs = boost::filesystem;
 
-// A document with unsaved changes that has lost its copy needs a new backup.
+// Asks for a new backup of a document that has unsaved changes but has lost its copy.
 void markIfUnsaved(Document* document) {
   if (document->isDirty(/*askAdapters*/ false) || document->isSmudge()) document->impl()->markNeedsAutoSave();
 }
@@ -44,7 +44,7 @@ const AutoSavedFileInfo* findByCopyOrSource(const AutoSavedFiles& records, const
   return nullptr;
 }
 
-// The file is deleted before its entry. The record is passed by value, since the list's own is destroyed here.
+// Deletes the file before its entry. `record` is passed by value, since the list destroys its own record here.
 bool deleteFromList(RecoveryList& list, AutoSavedFileInfo record, bool withCopy, OwnCopies& ownCopies) {
   if (withCopy && !RecoveryFolder::deleteCopy(record.autoSavedFile())) return false;
   RecoveryFolder::withdrawAnnouncement(record.autoSavedFile());
@@ -57,7 +57,7 @@ bool deleteFromList(RecoveryList& list, AutoSavedFileInfo record, bool withCopy,
   return true;
 }
 
-// The original stays until the list names the new one.
+// Copies a file with its blobs. The original stays until the list names the new copy.
 bool copyRoamingFiles(const fs::path& source, const fs::path& destination) {
   boost::system::error_code error;
   fs::copy_file(source, destination, error);
@@ -90,7 +90,7 @@ bool AutoSaveController::addSavedFile(Document* document, const std::wstring& re
   return true;
 }
 
-// A copy that an open document has taken is not offered any more.
+// When an open document has taken a copy, that copy is not offered to the user any more.
 void AutoSaveController::savedFileAdded(Document* document, const std::wstring& recoveryPath) {
   forgetFailures(document);
   if (!m_pAvailableCopies->erase(recoveryPath)) return;
@@ -102,7 +102,8 @@ void AutoSaveController::documentGetsNewFile(const Document* document) {
   m_pOwnCopies->noteNewPath(document, document->impl()->absolutePath());
 }
 
-// A recovered document may have been saved under the path of its copy, which is then the user's file.
+// A recovered document may have been saved under the path of its copy. Then that file belongs to the user and isn't
+// deleted.
 void AutoSaveController::documentHasBeenSaved(Document* document) {
   m_pOwnCopies->outdate(document);
   const std::wstring copy = m_pOwnCopies->path(document);
@@ -177,8 +178,8 @@ bool AutoSaveController::copyMetaFile(const Document* document, const std::wstri
 
 // Recovery
 
-// Deletes the copies that hold nothing new: a save was killed when it had replaced their documents' files, and before
-// it removed the copies.
+// Also deletes the copies that hold nothing new. They come from a save that was killed after it had replaced the
+// documents' files, but before it had deleted the copies.
 void AutoSaveController::readAutoSavedFile(bool notify) {
   m_pOwnEntries->write();
   for (const std::wstring& copy : m_pAvailableCopies->readAutoSavedFile(m_pOwnEntries->isOwn(), notify))
@@ -235,8 +236,8 @@ bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status)
   return true;
 }
 
-// A save deletes the copy, so one that the application has not claimed is claimed here. A copy in a context folder
-// needs no claim: it belongs to one that the list names.
+// The document's next save deletes the copy, so the copy is claimed here unless the application has claimed it. A copy
+// in a context folder needs no claim, since it belongs to the copy that the list names.
 bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstring& recoveryPath) {
   std::optional<AutoSavedFileInfo> record = m_pAvailableCopies->find(recoveryPath);
   if (!record || !ThisInstance::owns(*record)) {
@@ -367,7 +368,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   RecoveryList roaming(roamingListPath);
   roaming.load(fs::path(roamingListPath).parent_path());
   const RecoveryFolder folder;
-  AutoSavedFiles moved;  // by their former paths
+  AutoSavedFiles moved;  // The keys are the former paths.
   const bool isListed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     OtherInstances others(fs::path(roamingListPath).parent_path());
     for (auto [path, record] : roaming.records()) {

@@ -1,4 +1,4 @@
-// How the copies that a killed process has left become documents again.
+// Turns the copies that a killed process has left into documents again.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
@@ -23,7 +23,8 @@
 
 namespace Qv {
 namespace {
-// While one lives, the scan for other copies pauses, and links find the documents that have been recovered so far.
+// While an InRecovery object lives, the scan for other copies pauses, and links find the documents that have been
+// recovered so far.
 class InRecovery {
 public:
   explicit InRecovery(AutoSaveController& controller)
@@ -39,14 +40,15 @@ private:
   const bool m_bWas;
 };
 
-// The document gets its name by way of a path, so that the name goes on following the paths that it gets later.
+// Gives the document its name through a path, and then takes the path away. So the document's name will follow the
+// paths that it gets later.
 void becomeUnsaved(Document* document, const AutoSavedFileInfo& record) {
   const std::wstring name = boost::erase_all_copy(record.fileName(), L" (~recovered)");
   if (!name.empty()) document->path((boost::filesystem::path(record.autoSavedFile()).parent_path() / name).wstring());
   document->clearPath();
 }
 
-// A file that was saved in a context folder is opened as the copy of its original, since its links lead from there.
+// A file in a context folder is opened as the copy of its original, since its links are relative to the original.
 Document* openSaved(const std::wstring& path, Status& status) {
   DocumentMgr* const mgr = DocumentMgr::get();
   if (LinkUtility::getContextFolderFilePath(path).empty()) return mgr->open(path, status, nullptr);
@@ -58,8 +60,9 @@ Document* openSaved(const std::wstring& path, Status& status) {
   return document;
 }
 
-// A document that was edited in a context keeps a path of that form until settle(), since the path tells its original.
-// No context has so high a number, so none takes the document for its own.
+// A free path for a recovered document whose own path is taken. A document that was edited in a context gets a path in
+// a context folder, since such a path tells its original. It keeps that until settle(). No context has so high a
+// number, so none mistakes the document for its own.
 std::wstring freePlaceBeside(const std::wstring& path) {
   if (LinkUtility::getContextFolderFilePath(path).empty()) return DocumentSaveContext::pathForOtherVersion(path);
   const boost::filesystem::path copy(path), contexts = copy.parent_path().parent_path();
@@ -69,8 +72,8 @@ std::wstring freePlaceBeside(const std::wstring& path) {
   }
 }
 
-// A save that was killed in its last steps has replaced the files of some of its documents, but removed no copies. Then
-// the file is opened in place of the copy: it has all that the copy has, and what was changed after that.
+// A save that was killed in its last steps has replaced the files of some documents, but has not deleted their copies.
+// Then the file is opened instead of the copy: it holds all that the copy holds, and the changes after that.
 Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& copy = record.autoSavedFile();
   const std::wstring newer = RecoveryPlan::supersedingFile(record);
@@ -81,7 +84,8 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
     asset->fullyInitializeIfNeeded(loading);
     if (loading.isError() && !document->impl()->migrators().failure().isError()) {
       status.addWarning(loading.toString());
-      asset->fullyInitializeIfNeeded(status);  // The error may be that of a part, which can stay incomplete now.
+      // The error may come from a referenced document. On this second try, that document may stay incomplete.
+      asset->fullyInitializeIfNeeded(status);
     } else {
       status += loading;
     }
@@ -91,23 +95,23 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
     return nullptr;
   }
   document->impl()->isRecoveredFile(true);
-  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // a save or close deletes the copy from now on
+  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // From now on a save or close deletes the copy.
   const std::wstring& source = newer.empty() ? record.oriSourceFile() : newer;
   if (source.empty()) {
     becomeUnsaved(document, record);
   } else if (!document->path(source)) {
     document->path(freePlaceBeside(source));
   }
-  // An application may tell by the path whether a design is a member of a configured one. The open has asked it only
-  // for the path of the copy.
+  // An application may tell by the path whether a design is a member of a configured one. During the open it could only
+  // see the path of the copy.
   catchAndAlert([&] {
     if (!source.empty() && DocumentMetaDataMgr::get()->isConfigMember(source)) document->setIsConfigMember(true);
   });
   return document;
 }
 
-// A document that was edited in a context has got a new copy of its original there. That lacks what was saved in the
-// former copy.
+// Whether the document's new file lacks work that was saved before. When a document that was edited in a context is
+// recovered, it gets a new copy of its original there. The former copy may have held more.
 bool lacksSavedWork(const Document* document) {
   if (!document->openedForReferenceinXA()) return false;
   ClosedFileEditor file(document->absolutePath());
@@ -116,8 +120,9 @@ bool lacksSavedWork(const Document* document) {
   return manifest && (versions.empty() || versions.back() != manifest->lastVersion());
 }
 
-// A document that was edited in a context that has not come back is one of its own now. An unchanged one becomes clean
-// again: it has a copy only because others reference each other through it.
+// Called when all documents are recovered. If a document was edited in a context that has not come back, it becomes a
+// document of its own. An unchanged document becomes clean again: it had a copy only because others reference each
+// other through it.
 void settle(Document* document, const AutoSavedFileInfo& record, Status& status) {
   if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
   document->impl()->leaveEndedContext();
@@ -145,13 +150,14 @@ RecoveryPlan& AutoSaveController::recoveryPlan() {
 Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& wanted = record.autoSavedFile();
   if (Document* const open = m_pOwnCopies->document(wanted)) {
-    open->impl()->use().enterWindow();  // It may have been recovered for another one, without a window.
+    // The document may have been recovered without a window, because another document references it.
+    open->impl()->use().enterWindow();
     return open;
   }
   if (!claim(wanted, status)) return nullptr;
   const InRecovery inRecovery(*this);
   const std::vector<RecoveryPlan::Copy> copies = recoveryPlan().take(record);
-  std::map<std::wstring, bool> claimed{{wanted, true}};  // by the main copy
+  std::map<std::wstring, bool> claimed{{wanted, true}};  // The keys are the paths of the main copies.
   std::map<Document*, const AutoSavedFileInfo*> recovered;
   Document* result = nullptr;
   for (const RecoveryPlan::Copy& copy : copies) {
@@ -169,11 +175,13 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
     if (document) document->impl()->use().leaveWindow();
     if (!opening.isOk()) status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
   }
-  if (recovered.size() != copies.size()) m_pPlan.reset();  // the others may be wanted again
+  // The copies that could not be opened may be asked for again.
+  if (recovered.size() != copies.size()) m_pPlan.reset();
   for (const auto& [document, record] : recovered) settle(document, *record, status);
   std::erase_if(recovered,
                 [](const auto& one) { return !DocumentMgr::get()->isValid(one.first, /*acceptOpening*/ false); });
-  // The copies of an assembly and its parts lead to each other. So all are made anew when a document has another path.
+  // The copies of an assembly and its parts lead to each other. So when one document has got another path, all copies
+  // are made anew.
   const auto hasMoved = [](const auto& one) { return one.first->path() != one.second->oriSourceFile(); };
   if (std::ranges::any_of(recovered, hasMoved))
     for (const auto& [document, record] : recovered) document->impl()->markNeedsAutoSave();

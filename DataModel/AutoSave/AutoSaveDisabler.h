@@ -1,12 +1,12 @@
 #pragma once
-// Scopes that hold backups off. Each first stops a backup that is reading the documents concerned.
+// Objects that hold backups off while they live. Each first stops a backup that is reading the documents concerned.
 #include <vector>
 
 namespace Qv {
 class Document;
 
-// For one document, or for all with null. A single document gets no backup in the five seconds after the scope either.
-// With `globalCommand` the documents that it references are not backed up on its behalf.
+// Holds off the backups of one document. Null means all documents. A single document gets no backup in the five seconds
+// after the scope either. With `globalCommand`, the documents that it references are not backed up on its behalf.
 class AutoSaveDisabler {
 public:
   explicit AutoSaveDisabler(Document* document, bool globalCommand = false);
@@ -18,7 +18,8 @@ private:
   Document* const m_pDocument;
 };
 
-// For every document that is dirty now, but the given one. It is made on the UI thread and may end on any.
+// Holds off the backups of all documents that are dirty now, except for the given one. It is made on the UI thread, and
+// may be destroyed on any thread.
 class AutoSaveDisablerExcept {
 public:
   explicit AutoSaveDisablerExcept(const Document* document, bool globalCommand = false);

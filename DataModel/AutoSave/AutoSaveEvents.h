@@ -1,5 +1,5 @@
 #pragma once
-// What auto-save and crash recovery tell the application.
+// The events by which auto-save and crash recovery inform the application.
 #include "Platform/Base/Status.h"
 #include "Platform/Events/Event.h"
 
@@ -12,7 +12,7 @@ class Document;
 class AutoSaveEventBase : public Event {
 public:
   Document* document() const { return m_pDocument; }  // may be null
-  bool isValid() const override;                      // a queued event is dropped when its document closes
+  bool isValid() const override;  // False once the document has closed. Then a queued event is dropped.
   bool concerns(const void* object) const override { return object == m_pDocument; }
 
 protected:
@@ -20,7 +20,7 @@ protected:
 
 private:
   Document* m_pDocument;
-  unsigned m_documentId;  // session-wide
+  unsigned m_documentId;  // The session-wide id of the document.
 };
 
 class AutoSaveEvent : public AutoSaveEventBase {
@@ -59,7 +59,7 @@ public:
   AutoSaveStatusEvent(Document* document, ETiming timing) : AutoSaveEventBase(document, timing) {}
 };
 
-// The application fires it after the user's next step with a recovered document, such as "Save" or "SaveAs".
+// The application fires this event after the user's next step with a recovered document, such as "Save" or "SaveAs".
 class CrashRecoveryEvent : public Event {
 public:
   CrashRecoveryEvent(std::wstring lineageId, ETiming timing)
@@ -81,7 +81,7 @@ public:
   explicit RecoverySaveEvent(ETiming timing) : Event(timing, false) {}
 };
 
-// Receivers add the pairs that they want stored with the document's entry in the recovery list.
+// Receivers add keys and values that they want stored with the document's entry in the recovery list.
 class AutosaveCustomDataEvent : public Event {
 public:
   AutosaveCustomDataEvent() : Event(eNone, false) {}
@@ -94,7 +94,7 @@ private:
   const Document* m_pDocument = nullptr;
 };
 
-// A message of the auto-save thread to the controller on the UI thread.
+// A message from the auto-save thread to the controller on the UI thread.
 class AutoSaveOptionEvent : public Event {
 public:
   AutoSaveOptionEvent(std::wstring message, bool flag)
@@ -123,15 +123,15 @@ private:
   X(recoverySavesAvailable, RecoverySaveEvent, fireRecoverySavesAvailable)                   \
   X(recoverySavesChanged, RecoverySaveEvent, fireRecoverySavesChanged)
 
-// On which thread a receiver runs:
-// - queryAutoSavePermission and documentAutoSaveStartedInBackground: on the auto-save thread while the UI thread stands
-//   still. They may look at documents, should be quick, and must not wait for another thread, which may be waiting for
-//   them. A forced backup asks the permission on its caller's thread. While it is denied for a changed document, it is
-//   asked again every five seconds.
-// - autoSaveAnalytics and documentAutoSavedInBackground: on the auto-save thread while the UI thread goes on. They use
-//   only what the event holds.
-// - recoverySavesAvailable and recoverySavesChanged: on whatever thread has read the recovery list.
-// - All others: on the UI thread.
+// The thread on which a receiver runs:
+// - queryAutoSavePermission and documentAutoSaveStartedInBackground: the auto-save thread, while the UI thread stands
+//   still. Their receivers may look at documents and should be quick. They must not wait for another thread, which may
+//   be waiting for them. A forced backup asks for the permission on its caller's thread. If the permission is denied
+//   for a changed document, it is asked for again every five seconds.
+// - autoSaveAnalytics and documentAutoSavedInBackground: the auto-save thread, while the UI thread goes on. Their
+//   receivers may use only what the event holds.
+// - recoverySavesAvailable and recoverySavesChanged: the thread that has read the recovery list.
+// - All others: the UI thread.
 class AutoSaveEventSite : public EventSite {
 public:
   ~AutoSaveEventSite() override;
@@ -145,7 +145,8 @@ protected:
 #undef QV_HANDLER
 };
 
-// The application fires only fireRecoveryFileDeleted, fireCrashRecoveryAnalytics and the two of recovery saves.
+// The library fires most of these events. The application fires only fireRecoveryFileDeleted,
+// fireCrashRecoveryAnalytics, fireRecoverySavesAvailable and fireRecoverySavesChanged.
 class AutoSaveEventSource : public EventSource {
 public:
   static AutoSaveEventSource* get();
@@ -159,7 +160,7 @@ private:
   AutoSaveEventSource();
 };
 
-// Its receiver runs on the auto-save thread while the UI thread stands still, or on the thread that calls
+// Receivers run on the auto-save thread while the UI thread stands still, or on the thread that calls
 // AutoSaveController::addSavedFile.
 class AutosaveCustomDataEventSite : public EventSite {
 public:

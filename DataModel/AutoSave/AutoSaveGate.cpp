@@ -25,11 +25,12 @@ struct Loan {
     return state != eNone && (!document || std::ranges::binary_search(documents, document));
   }
 
-  std::mutex mutex;  // guards all below
+  std::mutex mutex;  // Guards the members below.
   std::condition_variable changed;
   EState state = eNone;
-  bool isStoppable = true;  // else whoever comes to the gate waits for the end of the reading
-  unsigned number = 0;      // of this loan
+  // When this is false, a thread that comes to the gate waits until the backup has read its documents.
+  bool isStoppable = true;
+  unsigned number = 0;  // The number of this loan.
   std::wstring subjectName;
   std::vector<const Document*> documents;  // sorted
   std::function<void()> giveBack;
@@ -55,7 +56,7 @@ void waitForEndOfReading(const Document* document, unsigned numberOfLoan) {
   loan.waitedFor.erase(waiting);
 }
 
-// Tells the application that the user has to wait for a document, and that the wait is over.
+// Tells the application that the user has to wait for a document, and later that the wait is over.
 class CancelEvents {
 public:
   explicit CancelEvents(Document* document) : m_pDocument(document), m_busy(document->impl()) {
@@ -137,7 +138,8 @@ void AutoSaveGate::takeBack() {
   loan.changed.notify_all();
 }
 
-// A receiver of the cancel events may deliver delayed events, and so lend the document again: hence the loop.
+// The loop is needed because a receiver of the cancel events may deliver delayed events, and these may lend the
+// document to the next backup.
 void AutoSaveGate::stopBackupOf(const Document* document) {
   if (t_isBackupThread) return;
   Loan& loan = theLoan();

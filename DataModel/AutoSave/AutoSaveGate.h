@@ -1,18 +1,19 @@
 #pragma once
-// Keeps changes and backups apart.
+// Keeps changes away from documents that a backup is reading.
 //
-// A backup begins only while the UI thread stands still in the delivery of delayed events. There the auto-save thread
-// borrows the document and all that it references, and then reads their entities while the UI thread goes on. So
-// whoever is about to write anything that a backup reads passes the gate first, before the first write and before
-// taking any lock. The gate stops the reading and takes the documents back. The file is written after the loan, and
-// nobody waits for that but a close.
+// A backup begins only while the UI thread stands still in the delivery of delayed events. During that time, the
+// auto-save thread borrows the document and all documents that it references. Then it reads their entities while the UI
+// thread goes on. So before code writes anything that a backup reads, and before it takes any lock, it calls pass().
+// That stops the reading and takes the documents back. The backup's file is written after the documents were given
+// back. Nothing but a close waits for that.
 //
-// Whoever knows which documents he writes to passes the gate for these alone. Opening, loading, saving and closing
-// reach others, and stop any backup. A program may do this all the time. So a document whose backup was stopped three
-// times in a row is read while the UI thread stands still, and the others wait at the gate for the end of the reading.
+// Code that knows which documents it changes calls pass() for these alone. Opening, loading, saving and closing affect
+// further documents, so they stop any backup. A program may do such things all the time. So when the backups of a
+// document were stopped three times in a row, the next one reads it while the UI thread stands still, and pass() waits
+// for the end of the reading.
 //
-// While it reads, the auto-save thread waits for no other thread, which rules out a deadlock. The application's save
-// hooks and receivers that run there must not wait for one either.
+// While it reads, the auto-save thread waits for no other thread, so a deadlock is impossible. The application's save
+// hooks and receivers that run on it must not wait for another thread either.
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>
@@ -24,23 +25,23 @@ class Document;
 
 class AutoSaveGate {
 public:
-  // Returns when no backup reads the document, or any document for null. While nothing is lent this is one atomic
-  // read. On the UI thread it may fire the cancel events; it never throws.
+  // Returns when no backup reads the document any more; with null, when no backup reads any document. As long as
+  // nothing is lent, this costs one atomic read. On the UI thread it may fire the cancel events. It never throws.
   static void pass(const Document* document) {
     if (isAnythingLent()) [[unlikely]]
       stopBackupOf(document);
   }
-  // While this is true, a function that only looks must not store what it finds.
+  // While this is true, a function that only reads a document must not cache what it finds.
   static bool isAnythingLent() { return s_bLent.load(std::memory_order_acquire); }
-  // Whether the running backup is to stop. Its writers ask between two entities or two pieces of a blob.
+  // Whether the running backup has to stop. It asks this between two entities, or between two pieces of a blob.
   static bool isCancelling() { return s_bCancelling.load(std::memory_order_relaxed); }
-  // Whether a thread waits at the gate for this document; null asks for one that waits for any.
+  // Whether a thread is waiting in pass() with this argument, which may be null.
   static bool isWaitedFor(const Document* document);
   static bool isUIThreadWaiting();
 
-  // For its lifetime the calling thread works for the backup: it passes the gate freely, what it changes marks nothing
-  // for another backup, and it stands in for the UI thread, whose documents it has borrowed. A worker passes as `is`
-  // what isBackupThread() answers on the thread that starts it.
+  // While a BackupThread object lives, the calling thread works for the backup. pass() doesn't stop it, its changes
+  // don't mark anything for the next backup, and it may do what the UI thread may, whose documents it has borrowed. A
+  // worker gets as `is` what isBackupThread() returns on the thread that starts it.
   class BackupThread {
   public:
     explicit BackupThread(bool is = true);
@@ -54,8 +55,8 @@ public:
   };
   static bool isBackupThread();
 
-  // The three moments of a loan. `documents` holds `subject` too. `giveBack` runs once, on the thread that takes the
-  // documents back. takeBack() does nothing while they are being read.
+  // The three steps of a loan. `documents` includes `subject`. `giveBack` runs once, on the thread that takes the
+  // documents back. takeBack() does nothing while the documents are being read.
   static void lend(const Document* subject, std::vector<const Document*> documents, bool isStoppable = true);
   static void endReading(std::function<void()> giveBack);
   static void takeBack();

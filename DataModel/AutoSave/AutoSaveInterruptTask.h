@@ -5,7 +5,8 @@
 namespace Qv {
 class Document;
 
-// Executing it returns at once, with false when there is no document. The backup follows after five seconds.
+// Executing the task returns at once, and returns false when there is no document. The backup begins five seconds
+// later.
 class AutoSaveInterruptTask : public Task {
 public:
   QV_INTERFACE_STATICS

@@ -120,13 +120,13 @@ AutoSaveOptionsGroup::AutoSaveOptionsGroup(const std::string& name, const std::w
       m_scanTime("RecoveryScanTime", 15, localized("RecoveryScanTimeWindowName", "Recovery Save Scan Frequency"),
                  localized("RecoveryScanTimeWindowToolTip", "Recovery Save Scan Frequency (seconds)"), this) {
   createOptions();
-  Status dropped;  // what the file doesn't supply keeps its default
+  Status dropped;  // Options that the file lacks keep their defaults.
   load(dropped, false);
   FlagsManagerEventSource::get()->subscribe(this);
   enableFeatureFlags();
 }
 
-// How a dialog shows the options.
+// Sets how a dialog shows the options.
 void AutoSaveOptionsGroup::createOptions() {
   hideFromUsers(m_autoVersioning, nullptr);
   hideFromUsers(m_autoVersioningTime, &m_autoVersioning);
@@ -193,7 +193,7 @@ bool AutoSaveOptionsGroup::enableHangWindow() const { return m_hangWindow.value(
 bool AutoSaveOptionsGroup::delayHangWindowTime(unsigned seconds) { return change(m_hangWindowDelay, seconds); }
 bool AutoSaveOptionsGroup::timeBetweenHangChecks(unsigned seconds) { return change(m_timeBetweenHangChecks, seconds); }
 
-// The folder
+// The recovery folder
 
 std::wstring AutoSaveOptionsGroup::crashRecoveryLocation() const {
   const std::lock_guard lock(m_locationMutex);
@@ -205,7 +205,8 @@ bool AutoSaveOptionsGroup::isInCrashRecoveryLocation(const std::wstring& path) c
          PathInfo::subDirectoryOf(crashRecoveryLocation(), path);
 }
 
-// Every open asks this group, and must not fail because the folder can't be made. The backups then fail and say why.
+// An error is ignored here: every open asks this group, and must not fail because the folder can't be made. The backups
+// fail then, and report the reason.
 void AutoSaveOptionsGroup::switchUserRecoveryLocation() {
   const boost::filesystem::path folder = PathInfo::userDataDirectoryLocal() / recoveryFolderName;
   boost::system::error_code ignored;
@@ -221,7 +222,7 @@ std::wstring AutoSaveOptionsGroup::legacyUserRecoveryLocation() {
 
 // Feature flags
 
-// Starts the reporting of hangs anew when its times have changed during the scope.
+// Restarts the detection of hangs when its options have changed during the scope.
 class AutoSaveOptionsGroup::HangConditions {
 public:
   explicit HangConditions(const AutoSaveOptionsGroup& group)

@@ -123,7 +123,7 @@ void AutoSaveWorkflowTracker::autoSaveAnalytics(AutoSaveEvent* event) {
                      std::chrono::duration_cast<std::chrono::seconds>(now - since));
 }
 
-// The failed backup counts among the attempts.
+// Reports a failed backup. The number of attempts includes that backup.
 void AutoSaveWorkflowTracker::sendAnalyticsForAS(const Counts& counts, const std::wstring& message,
                                                  std::chrono::seconds unsaved) {
   Analytics::Report report = workflowReport(L"AutoSave");

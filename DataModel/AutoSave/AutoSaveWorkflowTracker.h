@@ -1,5 +1,5 @@
 #pragma once
-// Turns failed backups, and what users do with recovery copies, into analytics reports.
+// Sends analytics reports about failed backups, and about what users do with recovery copies.
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 
@@ -10,24 +10,25 @@
 #include <string>
 
 namespace Qv {
-// For any thread.
+// Any thread may use it.
 class AutoSaveWorkflowTracker : public AutoSaveEventSite, public DocumentEventSite {
 public:
-  using BackupTimes = std::map<std::wstring, std::chrono::system_clock::time_point>;  // by lineage id
+  using BackupTimes = std::map<std::wstring, std::chrono::system_clock::time_point>;  // The keys are lineage ids.
 
   static AutoSaveWorkflowTracker* get();
-  static bool isCancel(const Status& ofBackup);  // it was stopped by a change, which is no failure to report
+  // True when the backup was stopped by a change. That isn't reported as a failure.
+  static bool isCancel(const Status& ofBackup);
 
-  // Where the user opens recovery copies from, such as "Data panel"
+  // The place where the user opens recovery copies, such as "Data panel".
   void setRecoveryLocation(std::string location);
   std::string getRecoveryLocation() const;
 
-  // When each lineage got its first change since its last backup
-  void setdocBackupTime(const std::wstring& lineageId);  // now
+  // The time of each lineage's first change since its last backup.
+  void setdocBackupTime(const std::wstring& lineageId);  // Sets the time to now.
   BackupTimes getdocBackupTime() const;
   void removeDocBackupTime(const std::wstring& lineageId);
 
-  // Reports what came of offering a copy. Ignored offers are reported in groups of ten.
+  // Reports how the user has answered the offer of a copy. Ignored offers are reported in groups of ten.
   void crashRecoveryAnalyticsReporter(bool openSuccessful, bool ignored, const std::wstring& errors);
   static void sendAnalyticsForCRFileDeleted();
 
@@ -41,18 +42,20 @@ protected:
 
 private:
   friend class AutoSaveController;
-  struct Counts {  // since the last report of a failure
+  // The numbers since the last report of a failure.
+  struct Counts {
     std::int64_t inEditInPlace = 0, forced = 0, successful = 0;
   };
 
   AutoSaveWorkflowTracker();
-  void noteUnsavedWork(const std::wstring& lineageId);  // sets its time unless it has one
+  void noteUnsavedWork(const std::wstring& lineageId);  // Sets the time of the first change, unless it is set already.
   void recoveryFile(Document*, const std::wstring& recoveryPath);
   void forget(Document*);
-  bool takeRecovered(Document*);  // whether it was opened from a copy and is not reported yet
+  // True when the document was opened from a recovery copy, and that has not been reported yet.
+  bool takeRecovered(Document*);
   static void sendAnalyticsForAS(const Counts&, const std::wstring& message, std::chrono::seconds unsaved);
 
-  mutable std::mutex m_mutex;  // guards all below
+  mutable std::mutex m_mutex;  // Guards the members below.
   std::map<Document*, std::wstring> m_recoveryFiles;
   BackupTimes m_docBackupTimes;
   std::string m_recoveryLocation;

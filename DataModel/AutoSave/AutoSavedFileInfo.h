@@ -1,5 +1,5 @@
 #pragma once
-// One entry of a crash-recovery list: a recovery copy, and what is known of the document that it was made from.
+// One entry of a crash-recovery list: a recovery copy, and information about the document from which it was made.
 #include <cstdint>
 #include <map>
 #include <string>
@@ -16,41 +16,41 @@ public:
                     std::wstring hubName, std::uint32_t processId);
   bool operator==(const AutoSavedFileInfo&) const = default;
 
-  // The document's display name
+  // The document's display name.
   const std::wstring& fileName() const { return m_fileName; }
   void fileName(const std::wstring& name) { m_fileName = name; }
-  std::wstring fileNameWithExt() const;  // of its document type, when that is registered
-  // The document's own file; empty when it had none
+  std::wstring fileNameWithExt() const;  // Has the extension of the document's type, when that type is registered.
+  // The path of the document's own file; empty when it had none.
   const std::wstring& oriSourceFile() const { return m_sourceFile; }
   void oriSourceFile(const std::wstring& path) { m_sourceFile = path; }
-  // The copy
+  // The path of the copy.
   const std::wstring& autoSavedFile() const { return m_autoSavedFile; }
   void autoSavedFile(const std::wstring& path) { m_autoSavedFile = path; }
-  // Local time, like 20240305T091502
+  // The local time of the backup, like 20240305T091502.
   const std::wstring& fileSavedTime() const { return m_savedTime; }
   void fileSavedTime(const std::wstring& time) { m_savedTime = time; }
-  // The identifier of the document's type
+  // The identifier of the document's type.
   const std::string& docIdentifier() const { return m_docIdentifier; }
   void docIdentifier(const std::string& identifier) { m_docIdentifier = identifier; }
-  // The sub-folder with the copies of the changed documents that this one references; empty when there is none
+  // The sub-folder with the copies of the changed documents that this document references. Empty when there is none.
   const std::wstring& contextFolderName() const { return m_contextFolderName; }
   void contextFolderName(const std::wstring& name) { m_contextFolderName = name; }
   const std::string& docHubId() const { return m_hubId; }
   void docHubId(const std::string& id) { m_hubId = id; }
   const std::wstring& docHubName() const { return m_hubName; }
   void docHubName(const std::wstring& name) { m_hubName = name; }
-  std::uint32_t orvidaPID() const { return m_processId; }  // of the process that the copy belongs to
-  // False for the copy of an unchanged document, which is there because links to changed documents lead through it
+  std::uint32_t orvidaPID() const { return m_processId; }  // The process that the copy belongs to.
+  // False for the copy of an unchanged document. Such a copy is needed when links to changed documents lead through it.
   bool hasUnsavedChanges() const { return m_bUnsavedChanges; }
   void hasUnsavedChanges(bool has) { m_bUnsavedChanges = has; }
 
-  // What receivers of the custom-data event have added, and the identity of a document without a file
-  std::wstring customAutoSaveDataByKey(const std::wstring& key) const;  // alerts when the key is absent
+  // The data that receivers of the custom-data event have added. It also identifies a document without a file.
+  std::wstring customAutoSaveDataByKey(const std::wstring& key) const;  // Raises an alert when the key is absent.
   bool customAutoSaveDataKeyExists(const std::wstring& key) const { return m_customData.contains(key); }
-  std::vector<std::wstring> customAutoSaveDataKeys() const;  // ascending
-  std::string lineageID() const;                             // empty when absent, like the next
+  std::vector<std::wstring> customAutoSaveDataKeys() const;  // In ascending order.
+  std::string lineageID() const;                             // Empty when it is absent, like documentGuid().
   std::string documentGuid() const;
-  std::string docFolderUrn() const;  // throws std::out_of_range when absent
+  std::string docFolderUrn() const;  // Throws std::out_of_range when it is absent.
 
 private:
   std::string narrowValue(const std::wstring& key) const;
@@ -68,5 +68,5 @@ private:
   bool m_bUnsavedChanges = true;
 };
 
-using AutoSavedFiles = std::map<std::wstring, AutoSavedFileInfo>;  // by the path of the copy
+using AutoSavedFiles = std::map<std::wstring, AutoSavedFileInfo>;  // The keys are the paths of the copies.
 }

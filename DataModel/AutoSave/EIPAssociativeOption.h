@@ -1,16 +1,16 @@
 #pragma once
-// The application's decision whether an edit-in-place session edits a referenced design associatively.
+// Lets the application decide whether an edit-in-place session edits a referenced design associatively.
 
 namespace Qv {
 class Asset;
 
-// The application derives from it and stores its one instance in s_this. Without one, nothing is associative and
-// nothing is required.
+// The application derives from this class and stores its one instance in s_this. Without an instance, nothing is edited
+// associatively, and hasAssociativeModeRequirement returns eNoRequirement.
 class EIPAssociativeOption {
 public:
   enum EIPAssociativeRequirement { eNoRequirement = 0, eAssociative = 1, eNonAssociative = 2 };
 
-  static EIPAssociativeOption* get();  // null: none is registered
+  static EIPAssociativeOption* get();  // Null when the application has registered none.
   static void associativeEIP(bool on);
   static bool associativeEIP();
   static EIPAssociativeRequirement hasAssociativeModeRequirement(const Asset* first, const Asset* second);
