@@ -81,7 +81,7 @@ Asset* Blob::asset() const {
 
 Document* Blob::document() const { return m_pAsset ? m_pAsset->document() : nullptr; }
 
-// The part learns of the blob too, or one of the two would outlive the other with a pointer to it.
+// Connects blob and part in both directions. So when one of them is destroyed, it can clear the other's pointer to it.
 void Blob::blobPart(BlobPart* part) {
   if (!QV_CHECK(part, "pBlobPart != NULL") || !QV_CHECK(!m_pBlobPart, "m_pBlobPart == NULL")) return;
   if (part->m_pBlob) part->m_pBlob->m_pBlobPart = nullptr;

@@ -2,11 +2,13 @@
 // A binary attachment of an asset, such as an image. It is stored in a blob folder or in a blob part, and a serializer
 // reads and writes it.
 //
-// Nothing counts the references to blobs. A save marks all blobs, parts and folders of an asset unused, calls the
-// pre-segment-save hooks of the entities, which mark what they need, writes the used blobs and destroys the rest (the
-// sweep). An undo or redo gives a blob folder back what a sweep has taken, unless it was filled anew since: the history
-// knows no earlier bytes of a folder. A copy, a backup and a cloning stream begin with no blobs at all: they hold what
-// the hooks make anew.
+// Nothing counts the references to blobs. Instead, a save marks all blobs, parts and folders of an asset as unused and
+// calls the pre-segment-save hooks of the entities. These hooks mark what they need. Then the save writes the used
+// blobs and destroys the rest; this is called the sweep.
+//
+// An undo or redo restores a blob folder that a sweep has destroyed, unless the folder was filled anew since: the
+// history doesn't keep earlier contents of a folder. A copy, a backup or a cloning stream begins without blobs, and
+// holds only those that the hooks make for it.
 #include "Platform/Objects/Locks.h"
 
 #include <string>
@@ -22,10 +24,10 @@ class Document;
 class IBlobFolder;
 class Status;
 
-// It belongs to its asset or cloning stream, and goes when its folder or part goes.
+// A blob belongs to its asset or cloning stream. It is destroyed together with its folder or part.
 class Blob : public VelkornObjectsCounter<Blob> {
 public:
-  // The asset is null in a cloning stream. The folder's name or the part's extension tells the serializer.
+  // The asset is null in a cloning stream. The serializer is found by the folder's name or the part's extension.
   Blob(Asset*, BlobFolder*);
   Blob(Asset*, BlobFolder*, const BlobSerializer*);
   Blob(Asset*, BlobPart*);
@@ -33,18 +35,19 @@ public:
   Blob(const Blob&) = delete;
   Blob& operator=(const Blob&) = delete;
   virtual ~Blob();
-  // Both are asked twice: with true while the blobs of a save are chosen, with false just before this one is written.
+  // A save calls both twice for each blob: with true while it chooses the blobs to write, and with false just before it
+  // writes this blob.
   virtual bool isDirtyForSave(bool choosing) const;
   virtual bool isDirtyForAutoSave(bool choosing) const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  Asset* asset() const;                                                   // not for a blob of a cloning stream
-  Document* document() const;                                             // null for a blob of a cloning stream
-  CloningStream* cloningStream() const { return m_pCloningStream; }       // null for a blob of an asset
-  BlobFolder* blobFolder() const { return m_pBlobFolder; }                // null for a blob in a part
-  BlobPart* blobPart() const { return m_pBlobPart; }                      // null for a blob in a folder
-  void blobPart(BlobPart*);                                               // for a blob that has none
-  const BlobSerializer* blobSerializer() const { return m_pSerializer; }  // null when none is registered
+  Asset* asset() const;                                                   // Only for a blob of an asset.
+  Document* document() const;                                             // Null for a blob of a cloning stream.
+  CloningStream* cloningStream() const { return m_pCloningStream; }       // Null for a blob of an asset.
+  BlobFolder* blobFolder() const { return m_pBlobFolder; }                // Null for a blob in a part.
+  BlobPart* blobPart() const { return m_pBlobPart; }                      // Null for a blob in a folder.
+  void blobPart(BlobPart*);                                               // Only for a blob without a part.
+  const BlobSerializer* blobSerializer() const { return m_pSerializer; }  // Null when none is registered.
   bool existsOnDisk() const;
 
   bool isUsed() const { return m_bUsed; }
@@ -53,9 +56,9 @@ public:
   bool loaded() const { return m_bLoaded; }
   void loaded(bool loaded) { m_bLoaded = loaded; }
 
-  void save(Status&);  // through its serializer, when it is dirty
+  void save(Status&);  // Writes the blob through its serializer, if the blob is dirty.
   std::wstring toString() const;
-  // Both delete the blob. What it has stored stays until a sweep.
+  // Both delete the blob. The data that it has stored stays until a sweep.
   void erase() { delete this; }
   void destroy() { delete this; }
 
@@ -69,7 +72,7 @@ private:
   friend class BlobPart;
   friend class VelkornObjectsCounter<Blob>;
   void join(const IBlobFolder&);
-  void moveTo(BlobLists&, BlobFolder*);  // from its folder; null: into none
+  void moveTo(BlobLists&, BlobFolder*);  // Moves the blob into another folder; with null, into none.
 
   static std::atomic<std::int32_t> s_nObjectCount;
   Asset* const m_pAsset;
@@ -78,7 +81,7 @@ private:
   const BlobSerializer* const m_pSerializer;
   CloningStream* m_pCloningStream = nullptr;
   BlobLists* m_pLists = nullptr;
-  std::size_t m_place = 0;  // in the lists
+  std::size_t m_place = 0;  // The blob's position in m_pLists.
   std::atomic<bool> m_bUsed = true;
   bool m_bLoaded = false;
 };

@@ -1,5 +1,5 @@
 #pragma once
-// A folder with one blob, whose content is one file. Its name is the identifier of the blob's serializer.
+// A folder with one blob, whose content is one file. The folder's name is the identifier of the blob's serializer.
 //
 //   NAME.BlobFolder/NAME     the file
 #include "DataModel/Blob/IBlobFolder.h"
@@ -10,7 +10,8 @@ class Status;
 
 class BlobFolder : public IBlobFolder {
 public:
-  // The asset or the stream owns the result. Without a zip folder it can store nothing; Asset::blobFolder makes both.
+  // The asset or the cloning stream owns the new folder. Without a zip folder it can't store anything.
+  // Asset::blobFolder makes both.
   static BlobFolder* make(Asset*, const std::wstring& name);
   static BlobFolder* make(Asset*, ZipFolder*, const std::wstring& name, bool lock);
   static BlobFolder* make(CloningStream*, ZipFolder*, const std::wstring& name, bool lock);
@@ -22,9 +23,9 @@ public:
   bool deleteFromDisk() override;
 
   const BlobSerializer* blobSerializer() const;
-  void loadData(Status&);  // makes the blob, unless there is one
+  void loadData(Status&);  // Makes the blob, unless the folder has one.
 
-  // For serializers. A failure leaves the package, or the file, as it was.
+  // For serializers. After a failure, the package or the file is as it was.
   bool createZipArchiveFromFile(const std::wstring& path);
   bool extractZipArchiveToFile(const std::wstring& path) const;
   std::wstring toString() const;

@@ -1,5 +1,6 @@
 #pragma once
-// The registry of blob serializers. It owns none and has no lock: serializers come and go while no blob is loaded.
+// The registry of blob serializers. It doesn't own them. It has no lock, so register and destroy serializers only while
+// no blob is loaded.
 #include <map>
 #include <string>
 
@@ -10,7 +11,7 @@ class UniqueString;
 class BlobMgr {
 public:
   static BlobMgr* get();
-  // Null, after an alert, for an identifier that has no serializer.
+  // Null, after an alert, when no serializer has this identifier.
   const BlobSerializer* blobSerializer(const std::string& identifier) const;
   const BlobSerializer* blobSerializer(const UniqueString* identifier) const;
 

@@ -106,7 +106,8 @@ bool BlobPart::storeExternally(const std::wstring& sourceFile) {
   return true;
 }
 
-// Older versions of the package at that path may name the first file of this part, and must never show another.
+// The record for new bytes of this part. Its first file has the plain name, and later files get another name each time.
+// Older versions of the package may still refer to the first file, and must never find other bytes there.
 ExternalRecord BlobPart::newRecord(const std::wstring& base, const std::wstring& assetName,
                                    const std::wstring& sourceFile) const {
   const ExternalRecord first(base, assetName, m_name, sourceFile);
@@ -162,13 +163,14 @@ void BlobPart::deleteFromDisk() {
   delete stored;
 }
 
-// The caller takes the zip part out of the package. The saved document needs the external file until it is replaced.
+// Gives up the stored data. The caller removes the zip part from the package. An external file is deleted only after
+// the next save, since the saved document still needs it.
 void BlobPart::releaseStorage() {
   if (m_bOwner) deleteExternalFileAfterSave();
   m_pZipPart = nullptr;
 }
 
-// A record that has not followed the document to its new path names a file of the old document.
+// If the record has not followed the document to its new path, it names a file of the old document. That file stays.
 void BlobPart::deleteExternalFileAfterSave() const {
   if (!hasExternalFile() || m_recordBase != ExternalRecord::baseOf(asset()->document())) return;
   if (const std::optional<ExternalRecord> record = externalRecord())
@@ -179,7 +181,8 @@ void BlobPart::clearZipCache() {
   if (m_pZipPart) m_pZipPart = m_pFolder->zipFolder() ? m_pFolder->zipFolder()->getPart(zipPartName()) : nullptr;
 }
 
-// Callers delete this file, so only a record that stays in the document's own folder of blobs has a say.
+// Callers delete this file. So the result is empty when the stored record names a file outside of the document's own
+// folder of blobs.
 std::wstring BlobPart::externalFilePath() const {
   if (!hasExternalFile() || asset()->document()->path().empty()) return {};
   const std::wstring base = ExternalRecord::baseOf(asset()->document());

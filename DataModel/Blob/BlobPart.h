@@ -1,6 +1,6 @@
 #pragma once
-// The storage of one blob as a single file, in a blob-part folder. The file lies in the package, or, for an external
-// part, in the folder "DOCUMENT.Blobs" beside it, and the package holds a record of its place.
+// Stores one blob as a single file, in a blob-part folder. The file lies in the package. For an external part it lies
+// in the folder "DOCUMENT.Blobs" beside the package, which then holds a record of the file's place.
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -22,52 +22,55 @@ class ZipPart;
 
 class BlobPart {
 public:
-  // A part that its folder doesn't list; destroy it before the folder goes. A path that ends in ".lnk" makes it
-  // external.
+  // Makes a part that its folder doesn't list. Destroy the part before the folder. A path that ends in ".lnk" makes the
+  // part external.
   static BlobPart* make(BlobPartFolder*, const std::wstring& path);
-  // A stored part, which the folder lists and owns. Null when the folder has a part of that name.
+  // Makes a part for stored data. The folder lists and owns it. Null when the folder has a part of that name.
   static BlobPart* make(BlobPartFolder*, ZipPart*);
   static const std::wstring& externalSuffix();
   BlobPart(const BlobPart&) = delete;
   BlobPart& operator=(const BlobPart&) = delete;
-  void destroy() { delete this; }  // with its blob; what it has stored stays
+  void destroy() { delete this; }  // Destroys the part with its blob. The stored data stays.
 
   BlobPartFolder* folder() const { return m_pFolder; }
-  Asset* asset() const;  // null in a cloning stream
+  Asset* asset() const;  // Null in a cloning stream.
   Blob* blob() const { return m_pBlob; }
-  std::mutex& mutex() const { return m_mutex; }  // for those who give it a blob from several threads
+  // Lock this mutex while you give the part a blob, if several threads may do so.
+  std::mutex& mutex() const { return m_mutex; }
 
-  const std::wstring& partPath() const { return m_partPath; }  // without the external suffix
-  const std::wstring& name() const { return m_name; }          // the last element of the path
+  const std::wstring& partPath() const { return m_partPath; }  // The path without the external suffix.
+  const std::wstring& name() const { return m_name; }          // The last element of the path.
   std::wstring pathWithFolder() const;
-  std::wstring extension() const;  // with its point
-  std::string identifier() const;  // of its serializer: the extension in lower case
+  std::wstring extension() const;  // Includes the point.
+  std::string identifier() const;  // Identifies the serializer: the extension in lower case.
   const BlobSerializer* blobSerializer() const;
   std::wstring toString() const;
 
   bool isExternal() const { return m_bExternal; }
-  bool isOwner() const { return m_bOwner; }  // of its external file, which then goes with its storage
+  // Whether the external file belongs to this part. Then it is deleted together with the part's stored data.
+  bool isOwner() const { return m_bOwner; }
   void isOwner(bool owner) { m_bOwner = owner; }
   bool isUsed() const { return m_bUsed; }
   void markUsed() { m_bUsed = true; }
   void markUnused() { m_bUsed = false; }
-  // A mark for the application, which the library neither sets nor asks for: the part stays, and is stored as before.
+  // A mark for the application, which the library neither sets nor reads. A part with this mark stays and is stored as
+  // before.
   bool isErased() const { return m_bErased; }
   void erase() { m_bErased = true; }
 
   bool isStored() const { return m_pZipPart; }
-  bool isLost() const;  // what was stored is written over by others, or gone with its disk
-  // The file is read now. False when it can't be read or stored; the part then holds what it held. An external part
-  // gets a new file, and the old one goes with the next save of the document.
+  bool isLost() const;  // True when other programs have overwritten the stored data, or its disk is gone.
+  // Reads the file at once and stores its bytes. False when the file can't be read or stored; then the part keeps its
+  // former content. An external part gets a new file, and its old one is deleted after the next save of the document.
   bool createZipPartFromFile(const std::wstring& sourceFile);
-  // False, with the target as it was, when the content is missing or damaged. With an empty target, an external part
-  // overwrites the file that it was stored from. Its path comes from the document: the author has chosen it, and it
-  // tells the names of his folders.
+  // False when the content is missing or damaged; then the target stays as it was. With an empty target, an external
+  // part overwrites the file from which it was stored. Be careful: that path comes from the document, so its author has
+  // chosen it. It also reveals the names of the author's folders.
   bool extractZipPartToFile(const std::wstring& targetFile) const;
-  void deleteFromDisk();  // an owned external file goes after the next save of the document
+  void deleteFromDisk();  // An external file that the part owns is deleted after the next save of the document.
   void clearZipCache();
-  std::wstring externalFilePath() const;  // empty for a part in the package, and in a document without a path
-  void loadData(Status&);                 // makes the blob, unless there is one
+  std::wstring externalFilePath() const;  // Empty for a part in the package, and in a document without a path.
+  void loadData(Status&);                 // Makes the blob, unless the part has one.
 
 private:
   friend class AssetImpl;
@@ -77,7 +80,8 @@ private:
   friend class ImageSerializer;
   BlobPart(BlobPartFolder*, const std::wstring& path, bool owner);
   ~BlobPart();
-  bool hasExternalFile() const { return m_bExternal && asset(); }  // a cloning stream holds the bytes themselves
+  // In a cloning stream, an external part holds the bytes itself.
+  bool hasExternalFile() const { return m_bExternal && asset(); }
   std::wstring zipPartName() const;
   bool storeExternally(const std::wstring& sourceFile);
   void releaseStorage();
@@ -88,8 +92,8 @@ private:
                            const std::wstring& sourceFile) const;
   void writeRecord(const ExternalRecord&, const std::wstring& base);
   ExternalSource externalSource(const ExternalRecord&) const;
-  // What has to be copied for a package that goes to that path. Nothing when the record is right there too, and the
-  // file is still in its place. Nothing either when the file is missing: then its place is added to the list.
+  // The external file to copy for a package at the given path. Empty when the file already lies where that package will
+  // look for it. Also empty when the file is missing; then its place is added to `missing`.
   std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&,
                                               std::vector<std::wstring>& missing) const;
 
@@ -97,8 +101,9 @@ private:
   ZipPart* m_pZipPart = nullptr;
   std::wstring m_partPath;
   std::wstring m_name;
-  std::unique_ptr<const ExternalRecord> m_pRecord;  // of an external part that is stored; null for a damaged one
-  std::wstring m_recordBase;                        // the document file that it is relative to
+  // Only a stored external part has a record. It is null when the stored one is damaged.
+  std::unique_ptr<const ExternalRecord> m_pRecord;
+  std::wstring m_recordBase;  // The path of the document file to which the record's place is relative.
   Blob* m_pBlob = nullptr;
   bool m_bErased = false;
   std::atomic<bool> m_bUsed = true;

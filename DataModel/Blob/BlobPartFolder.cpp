@@ -83,7 +83,8 @@ BlobPart* BlobPartFolder::_add(const std::wstring& path, bool owner) {
   return _addNL(path, owner);
 }
 
-// Two parts with one last element would share a part of the package.
+// Makes a part. Null when another part has the same last path element, since both would use the same file in the
+// package.
 BlobPart* BlobPartFolder::_addNL(const std::wstring& path, bool owner) {
   const bool isExternal = path.ends_with(BlobPart::externalSuffix());
   const std::wstring name =

@@ -1,6 +1,6 @@
 #pragma once
-// Reads and writes one kind of blob. It is registered with the blob manager for as long as it lives, under the name of
-// a blob folder or the extension of blob parts (".png"), in lower case.
+// Reads and writes one kind of blob. While a serializer lives, BlobMgr finds it under its identifier: the name of a
+// blob folder, or the extension of blob parts in lower case, such as ".png".
 #include <string>
 
 namespace Qv {
@@ -11,29 +11,31 @@ class BlobPart;
 class Status;
 class UniqueString;
 
-// Its hooks run on several threads at once, for different blobs.
+// Several threads may call the hooks at once, for different blobs.
 class BlobSerializer {
 public:
   BlobSerializer(const BlobSerializer&) = delete;
   BlobSerializer& operator=(const BlobSerializer&) = delete;
 
-  // A new blob, which its asset or cloning stream owns; null on failure. Neither throws.
+  // Both load a new blob, which its asset or cloning stream owns. Null on failure. Neither throws.
   Blob* load(Asset*, BlobFolder*, Status&) const;
   Blob* load(Asset*, BlobPart*, Status&) const;
   void save(Blob* blob, Status& status) const { doSave(blob, status); }
 
   const UniqueString* identifier() const { return m_pIdentifier; }
-  bool shouldAutoload() const { return m_bShouldAutoload; }  // its blobs are loaded with the entities of their asset
+  // True when its blobs are loaded together with the entities of their asset.
+  bool shouldAutoload() const { return m_bShouldAutoload; }
   std::wstring toString() const;
 
 protected:
   BlobSerializer(const UniqueString* identifier, bool shouldAutoload);
   virtual ~BlobSerializer();
-  // A serializer overrides the one for the storage that it uses. The asset is null in a cloning stream.
+  // A derived class overrides the function for the kind of storage that it uses. The asset is null in a cloning stream.
   virtual Blob* doLoad(Asset*, BlobFolder*, Status&) const;
   virtual Blob* doLoad(Asset*, BlobPart*, Status&) const;
   virtual void doSave(Blob*, Status&) const = 0;
-  void shareWithBlobIdentifier(const UniqueString*) const;  // answers for that one too, unless another does
+  // Also uses this serializer for blobs with that identifier, unless another serializer does that already.
+  void shareWithBlobIdentifier(const UniqueString*) const;
 
 private:
   const UniqueString* const m_pIdentifier;

@@ -1,8 +1,8 @@
 #pragma once
-// The base of the application's entities that own one blob in a blob part. It keeps the path of the part. A derived
-// class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob and marks that
-// used. It stores new bytes in the same part: if they got a new one, the external file of the former part might stay
-// for ever.
+// The base class for entities of the application that own one blob in a blob part. It remembers the path of the part. A
+// derived class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob, and marks
+// the blob as used. Store new bytes in the same part: after a change to a new part, the external file of the former
+// part might stay for ever.
 #include "DataModel/entity/Entity.h"
 
 namespace Qv {
@@ -19,7 +19,7 @@ public:
   void* queryMTInterface(const MetaType*) override;
   std::uint32_t version() const override;
 
-  // Empty in a new or pasted entity, and while its asset is written to another place than its own package.
+  // Empty in a new or pasted entity, and while the asset is written to another place than its own package.
   std::wstring partName() const;
   void partName(const std::wstring& name) { m_partName = name; }
 
@@ -29,9 +29,9 @@ protected:
   ~BlobSerializerTrigger() override = 0;
   EntityMetaType* onMetaType() const override;
 
-  // Answers the entity's part, marked used with its folder. An entity keeps the part that it has, also when a save has
-  // swept the part and an undo has brought the entity back. Without one it gets a new part, as always in a copy or a
-  // backup. Null for a BlobFolder.
+  // Returns the entity's part, and marks the part and its folder as used. An entity keeps its part, even when a save
+  // has swept the part and an undo has brought back the entity. An entity without a part gets a new one. In a copy or a
+  // backup it always gets a new one. Null for a BlobFolder.
   BlobPart* makeBlobPart(IBlobFolder*, const std::wstring& baseName, const std::wstring& extension, bool external,
                          bool owner, bool exactName);
 

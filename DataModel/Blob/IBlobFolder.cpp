@@ -30,6 +30,6 @@ void IBlobFolder::findZipFolderAgain() {
   m_pZipFolder = assetFolder ? assetFolder->getFolder(BlobLists::zipFolderName(m_name, multiLevelFolder())) : nullptr;
 }
 
-// The folder isn't looked up by its name, since a stored one may spell its suffix in another letter case.
+// Deletes by pointer, not by name, since a stored folder may spell the suffix of its name in another letter case.
 void IBlobFolder::deleteZipFolder() { delete std::exchange(m_pZipFolder, nullptr); }
 }

@@ -1,6 +1,6 @@
 #pragma once
-// What the two kinds of folder for blobs share. Each is a folder inside its asset's folder in the package, and belongs
-// to the asset, or to a cloning stream.
+// The common base of the two kinds of blob folder. Each is a folder inside its asset's folder in the package, and
+// belongs to the asset or to a cloning stream.
 #include "Platform/Objects/Locks.h"
 
 #include <string>
@@ -17,24 +17,28 @@ public:
   IBlobFolder(const IBlobFolder&) = delete;
   IBlobFolder& operator=(const IBlobFolder&) = delete;
   virtual ~IBlobFolder();
-  virtual bool multiLevelFolder() const = 0;  // true: a BlobFolder; false: a BlobPartFolder
+  virtual bool multiLevelFolder() const = 0;  // True for a BlobFolder, false for a BlobPartFolder.
   virtual Blob* blob(const std::wstring& name) const = 0;
-  virtual void clearZipCaches() = 0;  // finds its place again in the package that the asset has now
-  virtual bool deleteFromDisk() = 0;  // takes what is unused out of the package; true: the whole folder, destroy it
+  // Call this when the asset has got another package, so that the folder finds its place there.
+  virtual void clearZipCaches() = 0;
+  // Removes the unused data from the package. If it returns true, all of it was removed, and the caller has to destroy
+  // the folder.
+  virtual bool deleteFromDisk() = 0;
   virtual void markUsed() { m_bUsed = true; }
   virtual void markUnused() { m_bUsed = false; }
 
-  Asset* asset() const { return m_pAsset; }                          // null in a cloning stream
-  CloningStream* cloningStream() const { return m_pCloningStream; }  // null in an asset
-  BlobLists& lists() const { return m_lists; }                       // that hold the folder and its blobs
-  ZipFolder* zipFolder() const { return m_pZipFolder; }              // null while it is not in the package
-  const std::wstring& name() const { return m_name; }                // without the suffix of its kind
-  bool existsOnDisk() const { return m_bOnDisk; }                    // it was made with a zip folder
+  Asset* asset() const { return m_pAsset; }                          // Null in a cloning stream.
+  CloningStream* cloningStream() const { return m_pCloningStream; }  // Null in an asset.
+  BlobLists& lists() const { return m_lists; }                       // The lists that contain the folder and its blobs.
+  ZipFolder* zipFolder() const { return m_pZipFolder; }              // Null while the folder is not in the package.
+  const std::wstring& name() const { return m_name; }  // The name without the suffix that tells the kind of folder.
+  bool existsOnDisk() const { return m_bOnDisk; }      // True when the folder was made with a zip folder.
   bool isUsed() const { return m_bUsed; }
   bool isDeleted() const { return m_bDeleted; }
   void erase() { m_bDeleted = true; }
-  void destroy() { delete this; }                                    // with its parts and blobs
-  tbb::spin_rw_mutex& kalmoraBlobMutex() { return m_kalmoraMutex; }  // for the application; the library never takes it
+  void destroy() { delete this; }  // Destroys the folder with its parts and blobs.
+  // A lock for the application. The library never takes it.
+  tbb::spin_rw_mutex& kalmoraBlobMutex() { return m_kalmoraMutex; }
 
 protected:
   IBlobFolder(Asset*, ZipFolder*, const std::wstring& name);

@@ -11,7 +11,7 @@
 
 namespace Qv {
 namespace {
-// File times are coarse: a file that is younger than this may change again without getting another time.
+// File times are coarse: when a file was written less than this long ago, the next change may leave its time the same.
 constexpr std::chrono::seconds settlingTime{2};
 
 bool isSettled(std::int64_t modified) {
@@ -63,7 +63,8 @@ void ImageBlob::chooseTemporaryFile() {
   m_bUnwritten = true;
 }
 
-// A file that the application has put there before it asked for it is its newer image.
+// Writes the stored bytes into the temporary file. If the application has written a file there before, that is the
+// newer image and stays.
 void ImageBlob::writeOut() const {
   if (!m_bUnwritten) return;
   if (!FileStamp::of(m_fileName)) {

@@ -1,6 +1,6 @@
 #pragma once
-// An image as a blob: the bytes of its file, which the library never decodes. The image lives twice, as a part and as a
-// file that the application may read, rewrite or delete at any time.
+// An image as a blob: the bytes of its file, which the library never decodes. The image exists twice: in a blob part,
+// and as a file that the application may read, rewrite or delete at any time.
 #include "DataModel/Blob/Blob.h"
 
 #include <memory>
@@ -11,39 +11,40 @@ class TemporaryFile;
 
 class ImageBlob : public Blob {
 public:
-  // The asset is null in a cloning stream. The asset or the stream owns the result.
+  // The asset is null in a cloning stream. The asset or the stream owns the new blob.
   static ImageBlob* make(Asset*, BlobPart*, const std::wstring& fileName);
   static ImageBlob* make(Asset*, BlobPart*, const BlobSerializer*);
   ~ImageBlob() override;
 
-  // The file that stands for the blob; empty until somebody has set it. A stored image is written out at the first
-  // call.
+  // The file with the image; empty until somebody has set one. The first call writes a stored image out into a
+  // temporary file.
   const std::wstring& fileName() const;
-  void fileName(const std::wstring&);  // the next save stores that file
+  void fileName(const std::wstring&);  // The next save stores the content of that file.
 
 private:
   friend class ImageBlobSerializer;
   friend class ImageSerializer;
-  struct FileStamp {                                               // a file with the same stamp has the same bytes
-    static std::optional<FileStamp> of(const std::wstring& path);  // none: there is no such file
+  // Two files with the same stamp have the same bytes.
+  struct FileStamp {
+    static std::optional<FileStamp> of(const std::wstring& path);  // Empty when there is no such file.
     bool operator==(const FileStamp&) const = default;
     std::uint64_t device, inode, size;
-    std::int64_t modified;  // nanoseconds; whoever restores a file may set it back
-    std::int64_t changed;   // the same of the file's last change of any kind, which nobody can set
+    std::int64_t modified;  // In nanoseconds. Programs that restore a file may set this time back.
+    std::int64_t changed;   // The time of the last change of any kind, also in nanoseconds. No program can set it.
   };
 
   using Blob::Blob;
   void saveWithoutSerializer(Status&) override;
-  // The caller of these holds the part's mutex.
+  // The caller of these functions must hold the part's mutex.
   void setFile(const std::wstring&);
-  void chooseTemporaryFile();  // for the stored bytes; not written yet
+  void chooseTemporaryFile();  // Chooses a temporary file for the stored bytes, but doesn't write it yet.
   void writeOut() const;
-  bool isCurrent() const;  // the part holds what the file holds
+  bool isCurrent() const;  // True when the part and the file hold the same image.
   void store(Status&);
 
   std::wstring m_fileName;
   std::unique_ptr<TemporaryFile> m_pTempFile;
   mutable bool m_bUnwritten = false;
-  mutable std::optional<FileStamp> m_stamp;  // of the file when it was stored or written out
+  mutable std::optional<FileStamp> m_stamp;  // The file's stamp when the image was last stored or written out.
 };
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Moves image files between the disk and the package. The six kinds differ only in their extension.
+// Copies image files between the disk and the package. The six kinds differ only in their file extension.
 #include "DataModel/Blob/BlobSerializer.h"
 
 namespace Qv {
@@ -10,9 +10,9 @@ public:
 
 protected:
   Blob* doLoad(Asset*, BlobFolder*, Status&) const override { return nullptr; }
-  Blob* doLoad(Asset*, BlobPart*, Status&) const override;  // reads nothing yet
-  // A file that is unchanged is not stored again. When it is missing the part keeps what it holds; when that is
-  // nothing, the status gets a warning.
+  Blob* doLoad(Asset*, BlobPart*, Status&) const override;  // Only makes the blob. The bytes are read later.
+  // Stores the file, unless it is unchanged. When the file is missing, the part keeps its content. If the part is empty
+  // too, the status gets a warning.
   void doSave(Blob*, Status&) const override;
 };
 

@@ -29,7 +29,8 @@ bool isFile(const std::wstring& path) {
 
 ImageBlob* imageOf(const BlobPart* part) { return part ? dynamic_cast<ImageBlob*>(part->blob()) : nullptr; }
 
-// The folder for images: that of the stream, of the save context that is attached to the asset, or of the asset itself.
+// The folder for images in the cloning stream, in the save context that is attached to the asset, or in the asset
+// itself.
 IBlobFolder* images(const Entity* entity, CloningStream* stream, bool create) {
   const std::wstring& name = ImageSerializer::folderName();
   if (stream) return stream->blobFolder(name, /*isBlobFolder*/ false, create);
@@ -87,7 +88,8 @@ std::wstring ImageSerializer::newPartName(const std::wstring& file) {
   std::wstring extension = isFile(file) ? foldedCase(boost::filesystem::path(file).extension().wstring()) : L"";
   if (extension.size() < 2 || extension == L".jpeg") extension = L".jpg";
   if (extension == L".tiff") extension = L".tif";
-  if (extension == BlobPart::externalSuffix()) extension += L"_";  // it would make the part an external one
+  // This extension would make the part an external one.
+  if (extension == BlobPart::externalSuffix()) extension += L"_";
   return L"Image." + fromUuid(UuidGenerator::generateRandomUuid()) + extension;
 }
 
@@ -113,7 +115,8 @@ const std::wstring& ImageSerializer::fileName() const {
 }
 
 void ImageSerializer::fileName(const std::wstring& name, bool recordChange) {
-  const std::wstring file = name;  // it may be the member, which a receiver of the change may replace
+  // A copy, since `name` may refer to m_fileName, which a receiver of the change may replace.
+  const std::wstring file = name;
   const EntityChange change(this, DataChange::eTransacted, DataChange::eAll, DataChange::ePreAndPost, nullptr,
                             recordChange);
   m_fileName = file;
@@ -122,7 +125,7 @@ void ImageSerializer::fileName(const std::wstring& name, bool recordChange) {
   if (!file.empty() && asset() && isTransacting()) asset()->impl()->blobHistory().fileNamed(file);
 }
 
-// Scripts read the member itself, and expect the file to be there.
+// Scripts read the member m_fileName directly, and expect that the file exists. So fileName() writes it here.
 VisitorResult ImageSerializer::accept(Visitor* visitor, bool returnPass) {
   if (!returnPass && dynamic_cast<JSONGetMembersVisitor*>(visitor)) fileName();
   return Entity::accept(visitor, returnPass);
@@ -144,7 +147,8 @@ void ImageSerializer::prepareOwnPart(BlobPartFolder& folder) {
   BlobPart* part = m_partName.empty() ? nullptr : folder.blobPart(m_partName);
   if (!part && m_fileName.empty()) return;
   if (!part || (!part->isStored() && !part->isExternal() && isFile(m_fileName))) {
-    m_partName = newPartName(m_fileName);  // the extension of a part that holds nothing is only a guess
+    // A new name, since an empty part was named before its file existed, and may have the wrong extension.
+    m_partName = newPartName(m_fileName);
     part = folder.makeBlobPart(m_partName, /*owner*/ false);
     if (isTransacting() && isFile(m_fileName)) asset()->impl()->blobHistory().fileStored(m_fileName, m_partName);
   }
@@ -157,8 +161,9 @@ void ImageSerializer::prepareOwnPart(BlobPartFolder& folder) {
   m_boundPartName = m_partName;
 }
 
-// The copy shares the stored bytes unless the file is newer. An entity without a part gets the name of one here. It
-// loses that with the save context, and keeps it after a cloning stream, though no part of the asset has that name.
+// Prepares the image's part in a copy or a cloning stream. It shares the stored bytes, unless the file is newer. An
+// entity without a part gets a part name here. A save context takes that name away at its end. After a cloning stream
+// the entity keeps the name, although its asset has no such part.
 void ImageSerializer::prepareCopy(BlobPartFolder& folder, CloningStream* stream) {
   const BlobPart* const own = ownPart();
   if (!own && m_fileName.empty()) return;
@@ -169,7 +174,7 @@ void ImageSerializer::prepareCopy(BlobPartFolder& folder, CloningStream* stream)
   BlobPart* const part = folder.blobPartByPath(m_partName, /*create*/ true, /*owner*/ false);
   if (!part) return;
   const std::lock_guard lock(part->mutex());
-  if (part->blob() || part->isStored()) return;  // another entity shows the same image
+  if (part->blob() || part->isStored()) return;  // Another entity shows the same image and has filled the part.
   if (own) {
     const std::lock_guard ownLock(own->mutex());
     const ImageBlob* const blob = imageOf(own);
@@ -185,7 +190,8 @@ void ImageSerializer::syncToBlobAfterLoad(IBlobFolder* folder, CloningStream* st
   copyBlobFile(folder, /*cloning*/ stream != nullptr);
 }
 
-// A pasted image gets a file of its own, which nothing deletes, and at the next save a part of its own.
+// Binds the entity to its part after a load. A pasted image gets a file of its own, which nobody deletes, and at the
+// next save a part of its own.
 void ImageSerializer::copyBlobFile(IBlobFolder* folder, bool cloning) {
   const BlobPartFolder* const parts = BlobPartFolder::from(folder);
   BlobPart* const part = parts && !m_partName.empty() ? parts->blobPart(m_partName) : nullptr;
@@ -202,7 +208,7 @@ void ImageSerializer::copyBlobFile(IBlobFolder* folder, bool cloning) {
   m_fileName = file;
 }
 
-// The stored bytes win over a file that may have changed while it was not this entity's.
+// Takes the file that belongs to the part. If that file has changed meanwhile, the stored bytes are written out anew.
 void ImageSerializer::bindTo(BlobPart& part) {
   if (m_boundPartName == m_partName) return;
   const std::lock_guard lock(part.mutex());
@@ -221,8 +227,8 @@ void ImageSerializer::findImagesAgain(const Asset* asset) {
     if (auto* const image = dynamic_cast<ImageSerializer*>(entity.target())) image->findImageAgain();
 }
 
-// An undo, redo or abort has put back names whose part or file may be gone. An asset that is deleted or undone has no
-// place for parts in the package, and looks for them when it comes back.
+// Called after an undo, redo or abort. The entity may have got back the name of a part or file that is gone. While the
+// asset is deleted or undone, the package has no place for its parts. Then this is done when the asset comes back.
 void ImageSerializer::findImageAgain() {
   if (!asset() || !asset()->impl()->belongsToDocument()) return;
   BlobHistory& history = asset()->impl()->blobHistory();

@@ -1,9 +1,9 @@
 #pragma once
-// The entity that puts one image into a document. The application names a file; saves, copies, pastes, undo and redo
-// keep its bytes, and the entity answers a file that holds them. DDS, EXR, HDR, JPEG, PNG and TIFF files are stored;
-// for others a save warns.
+// An entity that holds one image of a document. The application sets the name of a file. Saves, copies, pastes, undo
+// and redo keep the bytes of that file, and the entity can always name a file that holds them. DDS, EXR, HDR, JPEG, PNG
+// and TIFF files are stored. For other files a save gives a warning.
 //
-// Any other kind of file is kept in the same way once the application has a static object for its extension:
+// Other kinds of file can be stored too, if the application has a static object for the file extension:
 //   static Qv::ImageBlobSerializer anyFile(Qv::UniqueString::find(".bin", true));
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
@@ -20,21 +20,22 @@ public:
   QV_INTERFACE_VIRTUALS
   static StrongRefCreator<ImageSerializer> make(Segment*);
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
-  static const std::wstring& folderName();                    // of the asset's blob-part folder for images
-  static std::wstring newPartName(const std::wstring& file);  // "Image.UUID.png"
+  static const std::wstring& folderName();                    // The name of the asset's blob-part folder for images.
+  static std::wstring newPartName(const std::wstring& file);  // A new name like "Image.UUID.png".
 
-  // The file that was set, as long as it is there; else a temporary file with the stored bytes, written at this call.
-  // What the application writes into it is stored when the asset is next saved.
+  // The file that was set, while it exists. Otherwise this call writes the stored bytes into a temporary file and
+  // returns its name. The application may write into the file: the next save of the asset stores the new content.
   const std::wstring& fileName() const;
-  // The file must stay until the next save of the document.
+  // The file must exist until the next save of the document.
   void fileName(const std::wstring& name, bool recordChange);
-  const std::wstring& partName() const { return m_partName; }  // empty until the next save
+  const std::wstring& partName() const { return m_partName; }  // Empty until the next save.
   void partName(const std::wstring& name) { m_partName = name; }
 
-  // Called when an undo or redo has brought the asset back. While it was away, saves have stored nothing of it, and its
+  // Called when an undo or redo has brought the asset back. Meanwhile saves have stored nothing of the asset, and its
   // images may have lost their parts or files.
   static void findImagesAgain(const Asset*);
-  // The hooks of saving, loading and cloning call these. The stream is null unless the entity is copied or pasted.
+  // The hooks for saving, loading and cloning call these functions. The stream is null unless the entity is copied or
+  // pasted.
   virtual void prepareBlobPreSave(IBlobFolder*, CloningStream*);
   virtual void syncToBlobAfterLoad(IBlobFolder*, CloningStream*);
   virtual void doTransactPostCreate() {}
@@ -51,7 +52,7 @@ protected:
 
 private:
   friend class ImageSerializerDataModelCallback;
-  BlobPart* ownPart() const;  // in the asset's own package, whatever is being written
+  BlobPart* ownPart() const;  // The part in the asset's own package, even while a copy is being written.
   void prepareOwnPart(BlobPartFolder&);
   void prepareCopy(BlobPartFolder&, CloningStream*);
   void copyBlobFile(IBlobFolder*, bool cloning);
@@ -60,7 +61,8 @@ private:
 
   std::wstring m_partName;
   mutable std::wstring m_fileName;
-  std::wstring m_boundPartName;  // the part that the file was last stored in or taken from
+  // The part to which m_fileName belongs: the file was last stored there, or written out from there.
+  std::wstring m_boundPartName;
 };
 using ImageSerializerMetaType = ConcreteEntityMetaType<ImageSerializer>;
 }

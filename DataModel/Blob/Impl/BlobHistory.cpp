@@ -20,7 +20,8 @@
 
 namespace Qv {
 namespace {
-// canUndo() would look into other documents, which may be saved on other threads at this moment.
+// Whether there is anything to undo or redo. canUndo() would also look into other documents, which may be in use by
+// other threads of the save.
 bool hasHistory(const Asset* asset) {
   const TransactionMgr* const mgr = asset->transactionMgr();
   const Transaction* const current = mgr ? mgr->currentTransaction() : nullptr;
@@ -36,7 +37,7 @@ BlobHistory::BlobHistory(Asset* asset) : m_pAsset(asset) {}
 BlobHistory::~BlobHistory() = default;
 
 void BlobHistory::clear() {
-  std::map<std::wstring, SweptFolder> folders;  // The blobs are destroyed without the lock.
+  std::map<std::wstring, SweptFolder> folders;  // Swapped out of the lock, since destroying blobs calls other code.
   const std::lock_guard lock(m_mutex);
   folders.swap(m_folders);
   m_parts.clear();
@@ -63,7 +64,7 @@ void BlobHistory::keepNamedFiles() {
     if (NamedFile& named = m_files[file]; named.isNamedAnew) keepFile(file, named);
 }
 
-// The bytes are copied: shared ones would keep the whole replaced package on the disk, one for each save.
+// Copies the bytes of a part. If they were shared instead, each save would leave another replaced package on the disk.
 void BlobHistory::keepPart(const BlobPart& part) {
   std::optional<ZipContent> content;
   if (!part.isExternal())
@@ -73,7 +74,8 @@ void BlobHistory::keepPart(const BlobPart& part) {
   if (content) m_parts[keyOf(part.folder()->name(), part.name())] = {*content, part.isExternal(), part.isOwner()};
 }
 
-// An image was set to the file, and removed or set to another before any save had stored it.
+// Keeps the bytes of a file that an image was set to, but that no save has stored, because the image was removed or set
+// to another file before.
 void BlobHistory::keepFile(const std::wstring& file, NamedFile& named) {
   named.isNamedAnew = false;
   const std::optional<ZipContent> content = ZipContent::ofFile(file);
@@ -95,7 +97,7 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   if (!part) return nullptr;
   if (kept.isExternal) {
     const TemporaryFile file(L"qvBlob");
-    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());  // It had a file there before.
+    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());  // The part had its former file there.
     if (!kept.content.extractTo(file) || !part->createZipPartFromFile(file)) {
       part->destroy();
       throw std::runtime_error("An external file that an undo has brought back could not be written: " +

@@ -1,7 +1,7 @@
 #pragma once
-// The bytes of an asset's blobs that only an undo or a redo can ask for again. Undo records hold names, not bytes: the
-// path of a part that a save may have swept since, or the name of an image file that its user may have deleted since.
-// While the document has a history, each save puts such bytes aside here. For any thread.
+// Keeps bytes of an asset's blobs that only an undo or a redo may still need. The undo records hold only names: the
+// path of a part, which a save may have swept since, or the name of an image file, which the user may have deleted
+// since. While the document has a history, each save puts such bytes here. Any thread may use this class.
 #include "Platform/Streams/ZipContent.h"
 
 #include <map>
@@ -23,16 +23,18 @@ public:
   ~BlobHistory();
   void clear();
 
-  void keep(const BlobLists&);  // before a sweep; forgets all when the document has no history
-  void keepNamedFiles();        // the same for an asset that is deleted or undone, which a save passes over
-  // Puts a swept part into its folder again, without a blob. Null when none was kept. Throws when it finds no room.
+  void keep(const BlobLists&);  // Call this before a sweep. If the document has no history, it forgets everything.
+  // Does the same for the files of an asset that is deleted or undone, since saves pass over such an asset.
+  void keepNamedFiles();
+  // Restores a swept part in its folder, without a blob. Null when the part was not kept. Throws when the disk is full.
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
-  void takeBackFolders();  // The same for all blob folders, with their blobs. One that was filled anew stays as it is.
+  // Restores all swept blob folders, with their blobs. A folder that was filled anew stays as it is.
+  void takeBackFolders();
 
-  void fileNamed(const std::wstring& file);  // an image was set to it
+  void fileNamed(const std::wstring& file);  // Notes that an image was set to this file.
   bool isEmpty() const;
   void fileStored(const std::wstring& file, const std::wstring& path);
-  // The path of the part with the bytes that the file had at the last save. Empty: only the file has them.
+  // The path of the part that has the file's bytes from the last save. Empty when only the file has them.
   std::wstring partOfFile(const std::wstring& file) const;
 
 private:
@@ -43,13 +45,13 @@ private:
   };
   struct NamedFile {
     std::wstring path;
-    bool isNamedAnew = false;  // since the last save
+    bool isNamedAnew = false;  // True when an image was set to the file since the last save.
   };
   struct SweptFolder {
-    std::optional<ZipContent> file;   // none: no save has stored it
-    std::unique_ptr<BlobLists> blob;  // which may have bytes that the file lacks; the application may destroy it
+    std::optional<ZipContent> file;   // Empty when no save has stored the blob.
+    std::unique_ptr<BlobLists> blob;  // The blob may have bytes that the file lacks. The application may destroy it.
   };
-  using Key = std::pair<std::wstring, std::wstring>;  // the folder's name and the part's, folded
+  using Key = std::pair<std::wstring, std::wstring>;  // The names of the folder and the part, in folded case.
   static Key keyOf(const std::wstring& folderName, const std::wstring& path);
   void keepPart(const BlobPart&);
   void keepFolder(const BlobFolder&);

@@ -47,7 +47,8 @@ bool BlobLists::isStoredFolder(const ZipFolder& folder) { return parse(folder.ge
 
 void BlobLists::clear() {
   while (!m_folders.empty()) m_folders.back()->destroy();
-  for (Blob* const blob : blobs()) blob->destroy();  // those that have lost their storage to another
+  // The remaining blobs have lost their folder or part to another blob.
+  for (Blob* const blob : blobs()) blob->destroy();
 }
 
 // Membership

@@ -1,6 +1,6 @@
 #pragma once
-// The blobs and blob folders that an asset, a save context or a cloning stream owns. Each enters itself when it is made
-// and leaves when it is destroyed. For any thread.
+// The blobs and blob folders that an asset, a save context or a cloning stream owns. Each adds itself when it is made,
+// and removes itself when it is destroyed. Any thread may use the lists.
 #include "Platform/Objects/Locks.h"
 
 #include <map>
@@ -19,7 +19,8 @@ class ZipFolder;
 
 class BlobLists {
 public:
-  struct Owner {  // of a folder: one of the two
+  // The owner of a folder. One of the two is null.
+  struct Owner {
     Asset* asset = nullptr;
     CloningStream* stream = nullptr;
   };
@@ -34,12 +35,12 @@ public:
   ~BlobLists() { clear(); }
   BlobLists(const BlobLists&) = delete;
   BlobLists& operator=(const BlobLists&) = delete;
-  void clear();  // destroys all; what they have stored stays
+  void clear();  // Destroys all blobs and folders. The stored data stays.
 
   void _add(Blob*);
   void _remove(Blob*);
   void _add(IBlobFolder*);
-  void _addNL(IBlobFolder*);  // the caller holds the lock
+  void _addNL(IBlobFolder*);  // The caller must hold the lock.
   void _remove(IBlobFolder*);
   template <class Folder>
   static Folder* listed(Folder* folder, bool lock) {
@@ -54,26 +55,28 @@ public:
   Blob* blob(unsigned index) const;
   std::vector<Blob*> blobs() const;
   std::vector<IBlobFolder*> folders() const;
-  IBlobFolder* find(const Asset*, const std::wstring& name) const;  // in any letter case; the asset is null in a stream
-  bool hasPartFolder(const Asset*) const;                           // at least one BlobPartFolder
+  // Letter case doesn't matter. The asset is null in a cloning stream.
+  IBlobFolder* find(const Asset*, const std::wstring& name) const;
+  bool hasPartFolder(const Asset*) const;  // True when the asset has a BlobPartFolder.
   IBlobFolder* findOrMake(Owner, ZipFolder& parent, const std::wstring& name, bool isBlobFolder);
 
-  // Makes the folders and parts that the zip folder holds and that are not there yet. No content is read.
+  // Makes the missing blob folders and parts for all that the zip folder holds. Doesn't read any content.
   void load(Owner, const ZipFolder& parent);
-  void collectAutoloaded(ToLoad&) const;  // those that have no blob yet
+  // Collects the parts and folders that are to be loaded with the asset but have no blob yet.
+  void collectAutoloaded(ToLoad&) const;
   void markUnused();
-  void sweep();  // destroys what is unused, with what it has stored
+  void sweep();  // Destroys everything that is unused, with its stored data.
 
   static std::wstring zipFolderName(const std::wstring& name, bool isBlobFolder);
-  static bool isStoredFolder(const ZipFolder& folder);  // of either kind
+  static bool isStoredFolder(const ZipFolder& folder);  // True for both kinds of blob folder.
 
 private:
   void closeGaps() const;
 
   mutable LockWord m_lock;
-  mutable std::vector<Blob*> m_blobs;  // null where one has left, so that leaving costs no search
+  mutable std::vector<Blob*> m_blobs;  // A removed blob leaves null in its place, so that removing needs no search.
   mutable std::size_t m_gaps = 0;
   std::vector<IBlobFolder*> m_folders;
-  std::multimap<std::pair<const Asset*, std::wstring>, IBlobFolder*> m_foldersByName;  // folded
+  std::multimap<std::pair<const Asset*, std::wstring>, IBlobFolder*> m_foldersByName;  // The names are in folded case.
 };
 }

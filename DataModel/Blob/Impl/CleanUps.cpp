@@ -8,7 +8,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t mostAtOnce = 200;  // Each takes a descriptor.
+constexpr std::size_t mostAtOnce = 200;  // Each waiting document needs a file descriptor.
 
 std::wstring folderOf(const std::wstring& base) { return base.substr(0, base.rfind(L'/')); }
 }
@@ -24,7 +24,8 @@ bool CleanUps::start(ExternalFiles* files, const std::wstring& base) {
     runLogged("Starting a thread", [this] {
       m_bHasThread = AutoSaveController::get()->runBeside("ExternalFiles::cleanUp", [this] { runAll(); });
     });
-  if (m_bHasThread || files) m_waiting.emplace(files, base);  // Without a thread a document withdraws its own.
+  // Without a thread, the document does its clean-up itself after withdraw().
+  if (m_bHasThread || files) m_waiting.emplace(files, base);
   m_changed.notify_all();
   return m_bHasThread;
 }
@@ -60,7 +61,7 @@ void CleanUps::run(const Waiting& waiting) {
 }
 
 void CleanUps::takeFolder() {
-  if (m_waiting.empty()) return;  // All were withdrawn during the rest.
+  if (m_waiting.empty()) return;  // All clean-ups were withdrawn while the thread rested.
   const std::wstring folder = folderOf(m_waiting.begin()->second);
   for (auto next = m_waiting.begin(); next != m_waiting.end() && m_running.size() < mostAtOnce;) {
     const auto waiting = next++;

@@ -1,7 +1,7 @@
 #pragma once
-// Deletes external files that have lost their use, on a thread beside the application. One clean-up asks each package
-// in a folder what it names, and serves all documents there that wait for it. A long one is followed by a longer rest,
-// in which more of them gather. For any thread.
+// Deletes unused external files on a thread beside the application. For a clean-up, all packages in a folder have to be
+// asked which files they name. So one clean-up serves all waiting documents in that folder. After a long clean-up the
+// thread rests longer, so that more documents gather. Any thread may use this class.
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -13,21 +13,23 @@ class ExternalFiles;
 
 class CleanUps {
 public:
-  // Base and files of a document. The files are null when it has been closed.
+  // A document's files and its base, which is the path of its document file. The files are null when the document has
+  // been closed.
   using Waiting = std::set<std::pair<ExternalFiles*, std::wstring>>;
   static CleanUps& get();
 
   // False when there is no thread, as after the shutdown of the AutoSaveController.
   bool start(ExternalFiles*, const std::wstring& base);
-  // Waits until no clean-up runs for these files, and answers those that had not begun.
+  // Waits until no clean-up is running for these files. Returns the clean-ups that had not begun yet.
   Waiting withdraw(ExternalFiles*);
-  static void run(const Waiting&);  // whose bases lie in one folder
-  // For the end of the process, which waits for the thread: that rests no more, and begins with no folder after a
-  // second. The marks of what it leaves stay, so that a later clean-up of the document finds it.
+  static void run(const Waiting&);  // All bases must lie in the same folder.
+  // Called at the end of the process, which waits for the thread. From now on the thread doesn't rest, and after a
+  // second it begins no further folder. Files that it leaves keep their marks, so that a later clean-up of the document
+  // finds them.
   void finish();
 
-  // For tests, before the first start.
-  int restForWork = 9;  // The thread takes a tenth of a processor at most.
+  // Only tests change these, before the first start.
+  int restForWork = 9;
   std::chrono::steady_clock::duration longestRest = std::chrono::seconds(1), longestFinish = std::chrono::seconds(1);
 
 private:
@@ -37,9 +39,9 @@ private:
   std::mutex m_mutex;
   std::condition_variable m_changed;
   Waiting m_waiting;
-  Waiting m_running;  // in one folder; changed by the thread alone
+  Waiting m_running;  // These lie in one folder. Only the thread changes them.
   bool m_bHasThread = false;
-  std::chrono::steady_clock::time_point m_restEnd;  // for the thread
+  std::chrono::steady_clock::time_point m_restEnd;  // Only the thread uses it.
   std::chrono::steady_clock::time_point m_lastStart = std::chrono::steady_clock::time_point::max();
 };
 }

@@ -19,10 +19,10 @@ namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 
-// The endings of marks. No record has them: a percent sign in a name is escaped.
+// The endings of marks. No record can have a name with these endings, since a percent sign in a name is escaped.
 const std::wstring newEnding = L"%wip", oldEnding = L"%old";
 
-// Answers 0, or the error number of a failure: EEXIST when the mark is there already.
+// Returns 0, or the error number. That is EEXIST when the mark exists already.
 int makeMark(const std::wstring& path) {
   const Zip::File mark(::open(ToHString(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!mark) return errno;
@@ -35,13 +35,13 @@ bool exists(const std::wstring& path) {
   return bfs::exists(bfs::symlink_status(path, error));
 }
 
-// What can't be deleted stays.
+// A mark that can't be deleted stays.
 void removeMark(const std::wstring& path) {
   boost::system::error_code ignored;
   bfs::remove(path, ignored);
 }
 
-// "DOCUMENT.Blobs/ASSET-PART", as records and packages have it
+// The part of the path that records and packages contain: "DOCUMENT.Blobs/ASSET-PART".
 std::wstring relativeOf(const std::wstring& place) {
   return place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
 }
@@ -72,7 +72,8 @@ std::shared_ptr<ExternalFolder> ExternalFiles::hold(const std::wstring& folder, 
   return held;
 }
 
-// The user may have deleted the folder, and whoever cleans up may delete an empty one before it is held.
+// Makes the folder, and holds it. It tries several times, since a clean-up in another process may delete the empty
+// folder before it is held. The user may also have deleted a folder that was held before.
 bool ExternalFiles::makeFolder(const std::wstring& base) {
   const std::wstring folder = ExternalRecord::blobsFolder(base);
   for (int attempt = 0; attempt < 3; ++attempt) {
@@ -131,7 +132,8 @@ ExternalSource ExternalFiles::sourceOf(const ExternalRecord& record, const std::
 bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
   if (!makeFolder(base)) throw Zip::Error("The folder can't be written");
-  // A file that is held open may be missing in its place. The place stays taken until a save has stored the file again.
+  // While a file is held open, somebody may have deleted it from its place. The place stays taken until a save has
+  // stored the file again.
   if (m_released.contains(place) || m_open.contains(place) || !m_new.emplace(place, base).second) return false;
   m_toCleanUp.insert(base);
   lock.unlock();
@@ -147,7 +149,7 @@ bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
 ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base) {
   boost::system::error_code error;
   bfs::create_directories(bfs::path(base).parent_path(), error);
-  if (!wanted.staysBeside(base)) return wanted;  // It can't be stored.
+  if (!wanted.staysBeside(base)) return wanted;  // store() will refuse this record.
   try {
     for (ExternalRecord record = wanted;; record = wanted.renamed())
       if (take(record.place(base), base)) return record;
@@ -160,7 +162,8 @@ ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::w
 bool ExternalFiles::store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base) {
   const std::wstring place = reserved.place(base);
   std::unique_lock lock(m_mutex);
-  const bool isReserved = m_new.contains(place) && !exists(place);  // reserve() may have failed where a file is
+  // If reserve() has failed, a file may lie at this place already.
+  const bool isReserved = m_new.contains(place) && !exists(place);
   lock.unlock();
   if (!isReserved || !reserved.copyIn(source, base)) return false;
   lock.lock();
@@ -192,14 +195,16 @@ void ExternalFiles::release(const ExternalRecord& record, const std::wstring& ba
   if (!releaseUnsaved(record, base)) releaseSaved(record, base);
 }
 
-// Also a missing file gets a mark, so that no new one takes its place. A new file that has taken it already stays. The
-// files of a project that was copied have no notes, but one that hasn't changed since it was opened is the document's
-// own.
+// Marks a file that the next package will not name. A missing file gets the mark too, so that no new file takes its
+// place. If a new file has taken the place already, nothing is done. The files of a copied project have no notes that
+// the library made them. But if a file has not changed since this document opened it, it belongs to the document, and
+// gets a note here.
 void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
   if (m_new.contains(place) || !record.isBeside(base) || !record.staysBeside(base)) return;
-  makeFolder(base);  // It gets a mark also while somebody keeps the folder alone: without one it stays for ever.
+  // Even when another process holds the folder alone, the file gets its mark. Without the mark it would stay for ever.
+  makeFolder(base);
   m_toCleanUp.insert(base);
   m_released[place] = base;
   makeMark(place + oldEnding);
@@ -209,7 +214,8 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
 
 void ExternalFiles::setAside(const std::vector<ExternalRecord>& records, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
-  // An undo may have brought some of these assets back. Only the next package will name their files.
+  // An undo may have brought some of these assets back. Their files are needed, although only the next package will
+  // name them.
   for (const auto& [place, own] : m_setAside) m_needed.insert(relativeOf(place));
   m_setAside.clear();
   for (const ExternalRecord& record : records) m_setAside.emplace(record.place(base), base);
@@ -237,17 +243,18 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   ++m_nCommits;
   m_needed.swap(needed);
   m_stored.clear();
-  for (const auto& [place, own] : m_new)  // A save that has failed may have left some that nobody needs.
+  // Files that the package doesn't name keep their mark. A failed save may have left them, and nobody needs them.
+  for (const auto& [place, own] : m_new)
     if (own == base && m_needed.contains(relativeOf(place))) removeMark(place + newEnding);
   std::erase_if(m_new, [&](const auto& file) { return isOfBase(file) && !isSetAside(file); });
   for (const auto& [place, own] : m_released)
-    if (own == base) makeMark(place + oldEnding);  // It may have found no room before.
+    if (own == base) makeMark(place + oldEnding);  // Earlier the disk may have been too full for the mark.
   std::erase_if(m_released, isOfBase);
   std::erase_if(m_open, [&](const auto& file) {
     return !isSetAside(file) && !m_new.contains(file.first) && !m_needed.contains(relativeOf(file.first));
   });
   lock.unlock();
-  // The packages in the folder may be thousands, and the user waits for the save.
+  // A thread does the clean-up: there may be thousands of packages in the folder, and the user is waiting for the save.
   if (ExternalRecord::hasBlobsFolder(base) && !markedBeside(base).empty()) CleanUps::get().start(this, base);
 }
 
@@ -295,10 +302,11 @@ void ExternalFiles::waitForCleanUp() {
   for (const auto& waiting : CleanUps::get().withdraw(this)) CleanUps::run({waiting});
 }
 
-// The thread gets the clean-up only when that saves time: the caller may want to do something with the folder next.
+// Leaves the clean-up of a closed document to the thread, but only when it would take long: otherwise the caller may
+// want to find the folder cleaned up.
 bool ExternalFiles::leaveCleanUp(const std::wstring& base) {
   if (!PackagesBeside::at(base)->areMany() || markedBeside(base).empty()) return false;
-  m_folders.erase(ExternalRecord::blobsFolder(base));  // The clean-up needs it alone.
+  m_folders.erase(ExternalRecord::blobsFolder(base));  // The clean-up must be able to hold the folder alone.
   return CleanUps::get().start(nullptr, base);
 }
 
@@ -306,8 +314,10 @@ void ExternalFiles::cleanUp(const CleanUps::Waiting& waiting) {
   const std::shared_ptr<PackagesBeside> packages = PackagesBeside::at(waiting.begin()->second);
   ExternalFiles ofClosed;
   std::vector<CleanUp> cleanUps;
-  const ExternalFolder::Time end = ExternalFolder::endOfPatience();  // for all: another process may be stopped
-  for (const auto& [files, base] : waiting) {  // This may wait, and nobody has to wait for it meanwhile.
+  // All folders share one time limit, since another process that holds them may be stopped.
+  const ExternalFolder::Time end = ExternalFolder::endOfPatience();
+  // These steps may take long, so they come before the folder is held alone.
+  for (const auto& [files, base] : waiting) {
     cleanUps.push_back((files ? *files : ofClosed).prepareCleanUp(base, end));
     if (!cleanUps.back().marked.empty()) packages->readOnce();
   }
@@ -331,7 +341,8 @@ ExternalFiles::CleanUp ExternalFiles::prepareCleanUp(const std::wstring& base, E
 
 bool ExternalFiles::beginCleanUp(CleanUp& cleanUp) {
   if (!cleanUp.folder->takeAlone()) return false;
-  cleanUp.marked = markedBeside(cleanUp.base);  // What is saved from now on is named when the packages are asked.
+  // Files that are saved from now on are safe: the packages are asked later, and will name them.
+  cleanUp.marked = markedBeside(cleanUp.base);
   const std::lock_guard lock(m_mutex);
   cleanUp.nCommits = m_nCommits;
   return true;
@@ -341,15 +352,16 @@ void ExternalFiles::deleteUnused(const CleanUp& cleanUp, const PackagesBeside::N
   for (const std::wstring& place : cleanUp.marked) {
     const std::wstring relative = relativeOf(place);
     const std::lock_guard working(m_mutex);
-    if (m_new.contains(place)) continue;  // taken since
+    if (m_new.contains(place)) continue;  // A new file has taken the place since.
     if (named.ofDocument.contains(relative)) {
       removeMark(place + newEnding);
-      // A save may have replaced the document file after it was read here. Its own clean-up follows.
+      // If the document was saved again meanwhile, the clean-up after that save decides about the mark.
       if (cleanUp.nCommits == m_nCommits && !m_released.contains(place)) removeMark(place + oldEnding);
     } else if (!named.ofOthers.contains(relative) && !m_needed.contains(relative) && !m_setAside.contains(place) &&
                hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));
-      if (!MadeFiles::remove(place) && MadeFiles::areAsMade(place)) continue;  // The next clean-up tries again.
+      // The file could not be deleted. The next clean-up tries again.
+      if (!MadeFiles::remove(place) && MadeFiles::areAsMade(place)) continue;
       removeMark(place + newEnding);
       removeMark(place + oldEnding);
     }

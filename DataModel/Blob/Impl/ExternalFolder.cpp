@@ -13,9 +13,10 @@
 namespace Qv {
 namespace {
 constexpr const char* lockName = "/.lock";
-constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less, but its process may be stopped.
+constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less time, but its process may be stopped.
 
-// The lock file gets the folder's permissions, since whoever may write into the folder may need it alone.
+// Opens the lock file, or creates it with the permissions of the folder. Everybody who can write into the folder must
+// be able to open the lock file for writing.
 Zip::File openLock(const std::string& folder) {
   const std::string path = folder + lockName;
   constexpr int flags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
@@ -40,9 +41,10 @@ ExternalFolder::ExternalFolder(const std::wstring& path, Time end) : m_path(ToHS
   while (m_lock) {
     const bool isTaken = !lock(F_RDLCK) && (errno == EAGAIN || errno == EACCES);
     if (!isTaken && m_lock.isAt(m_path + lockName)) return;
-    if (isTaken && std::chrono::steady_clock::now() < end)
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    else  // Whoever had the folder alone may have removed it, and others may have made it anew.
+    if (isTaken && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    // The lock file may be a new one: a process that had the folder alone may have deleted it, and another made it
+    // again.
+    else
       m_lock = isTaken ? Zip::File() : openLock(m_path);
   }
 }
@@ -57,8 +59,9 @@ bool ExternalFolder::lock(short kind, EByte byte) const {
   return ::fcntl(m_lock.descriptor(), F_OFD_SETLK, &one) == 0;
 }
 
-// On a share of a Windows server one lock can't be turned into another, so the shared one is released first. In the
-// moment without a lock nobody else can get the folder alone, since only one at a time has the turn.
+// On a share of a Windows server, a shared lock can't be changed into an exclusive one. So the shared lock is released
+// first. Nobody else can take the folder alone in between, since that needs the lock on the second byte, the "turn",
+// which this process has.
 bool ExternalFolder::takeAlone() {
   if (!m_lock || !lock(F_WRLCK, eTurn)) return false;
   lock(F_UNLCK);

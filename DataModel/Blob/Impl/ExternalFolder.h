@@ -1,9 +1,10 @@
 #pragma once
-// A folder of external files. Whoever needs a file in it holds the folder, together with others. Only one who holds it
-// alone may delete something there. The lock counts between processes and within one, and ends with its holder.
+// The lock of a folder of external files. While somebody needs files there, he holds the folder, together with others.
+// Files may be deleted only by somebody who holds the folder alone. The lock works between processes and within one. It
+// ends when its holder is destroyed or its process ends.
 //
-// The lock is that of the file ".lock" in the folder. It stays while the folder does, since those who may only read
-// the folder can lock it but not make it.
+// Technically it is a lock on the file ".lock" in the folder. That file stays as long as the folder: users who may only
+// read the folder can lock the file, but not create it.
 #include "Platform/Streams/Zip/File.h"
 
 #include <chrono>
@@ -13,19 +14,19 @@ namespace Qv {
 class ExternalFolder {
 public:
   using Time = std::chrono::steady_clock::time_point;
-  static Time endOfPatience();                                                    // some seconds from now
-  explicit ExternalFolder(const std::wstring& path, Time end = endOfPatience());  // waits when somebody has it alone
-  // False when the folder is missing or was replaced, when its lock can't be made, or when somebody else kept it for
-  // too long.
+  static Time endOfPatience();  // The usual time limit for a wait: some seconds from now.
+  // Waits while somebody else holds the folder alone.
+  explicit ExternalFolder(const std::wstring& path, Time end = endOfPatience());
+  // False when the folder is missing or was replaced, when its lock file can't be made, or when the wait took too long.
   bool isHeld() const;
 
-  // False, at once, when others hold it. On a file system without locks nobody ever has it alone.
+  // Doesn't wait: false when others hold the folder. Always false on a file system without locks.
   bool takeAlone();
   void shareAgain();
-  bool removeIfEmpty();  // after takeAlone(); true: the folder isn't held any more
+  bool removeIfEmpty();  // Call this after takeAlone(). If it returns true, the folder is deleted, and no longer held.
 
 private:
-  enum EByte { eFolder, eTurn };  // of the file
+  enum EByte { eFolder, eTurn };  // The bytes of the lock file that are locked.
   bool lock(short kind, EByte = eFolder) const;
 
   const std::string m_path;

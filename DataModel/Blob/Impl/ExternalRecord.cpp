@@ -30,7 +30,7 @@ namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 constexpr std::size_t longestRecord = 1 << 16;
-constexpr std::size_t longestName = 251;  // in bytes; a mark is four longer
+constexpr std::size_t longestName = 251;  // In bytes. The name of a mark is four bytes longer.
 
 bool takeCounted(std::string_view& bytes, std::string_view& text) {
   std::uint32_t count = 0;
@@ -42,8 +42,9 @@ bool takeCounted(std::string_view& bytes, std::string_view& text) {
   return true;
 }
 
-// An old record stays in the package until its blob is written again, so the document's version doesn't tell the form.
-// Only its lines can have white space around them that belongs to no name.
+// The two values of a record, in the new or the old form. The document's version doesn't tell which, since an old
+// record stays in the package until its blob is written again. In the old form, the lines may have white space around
+// the values.
 std::pair<std::string, std::string> values(std::string_view bytes) {
   std::string_view rest = bytes, first, second;
   if (takeCounted(rest, first) && takeCounted(rest, second)) return {std::string(first), std::string(second)};
@@ -63,7 +64,7 @@ std::wstring fileName(std::wstring stem, const std::wstring& ending) {
   return stem + ending;
 }
 
-// The path leads to a file in a folder that lies in that of the base.
+// Whether the path leads to a file in a subfolder of the base's folder, also after symbolic links are followed.
 bool isInsideFolderOf(const std::wstring& base, const bfs::path& path) {
   boost::system::error_code error;
   if (bfs::symlink_status(path.parent_path(), error).type() == bfs::directory_file &&
@@ -90,7 +91,7 @@ bool copyBlob(const bfs::path& from, const bfs::path& to, bool isNoted) {
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", error.message()));
     return false;
   }
-  bfs::permissions(to, bfs::add_perms | bfs::owner_write, error);  // the next copy has to replace it
+  bfs::permissions(to, bfs::add_perms | bfs::owner_write, error);  // The next copy must be able to replace the file.
   return true;
 }
 }

@@ -1,5 +1,6 @@
 #pragma once
-// What the package holds of an external blob part. A record is relative to the path of a document file, its base.
+// The package's record of an external blob part: it tells the place of the external file. The place is relative to the
+// folder of a document file, the base of the record.
 //
 //   record = place wstr ("DOCUMENT.Blobs/ASSET-PART"), path that the file was stored from wstr
 //            in documents of version 3 or lower: the same as two lines of text
@@ -19,34 +20,42 @@ class ExternalRecord {
 public:
   ExternalRecord(const std::wstring& base, const std::wstring& assetName, const std::wstring& partName,
                  std::wstring sourcePath);
-  static std::optional<ExternalRecord> read(const ZipPart*);   // none for null, damage, or a place of another form
-  static std::vector<ExternalRecord> allIn(const ZipFolder&);  // at any depth
+  // Empty when the part is null or damaged, or names no valid place.
+  static std::optional<ExternalRecord> read(const ZipPart*);
+  static std::vector<ExternalRecord> allIn(const ZipFolder&);  // The records in the folder and in all folders below it.
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 
-  // The file that the document's path leads to; in the temporary folder while it has no path.
+  // The base for new records of the document: the file to which its path leads. Without a path, a file in the temporary
+  // folder.
   static std::wstring baseOf(const Document*);
-  // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h and FilesOfRecovery.h.
+  // The base of a record that the document has read from its file. FilesOfCopy.h and FilesOfRecovery.h explain why
+  // copies have another one.
   std::wstring storedBaseOf(const Document*) const;
-  // Copies the closed document file `base` to a path where there is no file, with its files under the copy's own name.
-  // They come first, so that a copy which is there is whole.
+  // Copies the closed document file `base` together with its external files, which get names for the copy. There must
+  // be no file at the path `copy`. The external files are copied first, so the copy is complete as soon as it appears.
   static bool copyWithFiles(const std::wstring& base, const std::wstring& copy);
   static std::wstring blobsFolder(const std::wstring& base);
-  static bool hasBlobsFolder(const std::wstring& base);  // and no symbolic link leads out of the base's folder
+  // False also when a symbolic link leads out of the base's folder.
+  static bool hasBlobsFolder(const std::wstring& base);
 
-  ExternalRecord renamed() const;  // "ASSET-PART 1c0e4f92.png" for "ASSET-PART.png", each time another one
+  // A record with another file name each time, such as "ASSET-PART 1c0e4f92.png" for "ASSET-PART.png".
+  ExternalRecord renamed() const;
 
-  const std::wstring& relativePlace() const { return m_place; }  // from the base's folder
+  const std::wstring& relativePlace() const { return m_place; }  // The place, relative to the base's folder.
   std::wstring folderName() const { return m_place.substr(0, m_place.find(L'/')); }
   const std::wstring& sourcePath() const { return m_sourcePath; }
   void sourcePath(const std::wstring& path) { m_sourcePath = path; }
-  bool isBeside(const std::wstring& base) const;       // in the folder of blobs that has the base's name
-  bool staysBeside(const std::wstring& base) const;    // no symbolic link leads out of the base's folder
-  std::wstring place(const std::wstring& base) const;  // the full path
-  std::wstring file(const std::wstring& base) const;   // the same when it stays there and a file exists, else empty
+  bool isBeside(const std::wstring& base) const;       // True when the file lies in the base's own folder of blobs.
+  bool staysBeside(const std::wstring& base) const;    // False when a symbolic link leads out of the base's folder.
+  std::wstring place(const std::wstring& base) const;  // The full path of the place.
+  // The full path, if a file exists there and no symbolic link leads out of the base's folder. Otherwise empty.
+  std::wstring file(const std::wstring& base) const;
 
-  // All replace their target whole or not at all. An empty target is the path that the file was stored from.
+  // These replace the whole target file, or leave it as it was. With an empty target, copyOut() writes to the path from
+  // which the file was stored.
   bool copyIn(const std::wstring& source, const std::wstring& base) const;
-  bool linkIn(const std::wstring& source, const std::wstring& base) const;  // A copy only when no link can be made.
+  // Makes a hard link, or a copy where no link is possible.
+  bool linkIn(const std::wstring& source, const std::wstring& base) const;
   bool copyOut(const std::wstring& file, const std::wstring& target) const;
 
 private:
@@ -55,7 +64,8 @@ private:
   std::wstring m_sourcePath;
 };
 
-struct ExternalCopy {  // of an external file, to another place
+// An external file to copy to another place.
+struct ExternalCopy {
   ExternalSource source;
   ExternalRecord record;
   std::wstring base;

@@ -20,28 +20,30 @@ namespace bfs = boost::filesystem;
 
 std::wstring keptFolderOf(const std::wstring& copy) { return copy + L".Files"; }
 
-// Each version has a folder of its own: a document may go on reading the files of one that has been replaced.
+// Each version of the copy has a folder of its own, because an open document may still read the files of an older
+// version.
 std::wstring versionFolderOf(const std::wstring& copy, const std::wstring& package) {
   struct stat info {};
   ::lstat(ToHString(package).c_str(), &info);
   return formatText(L"%1%/%2%.%3%", keptFolderOf(copy), info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
 }
 
-// A received project may bring a folder as a symbolic link that leads anywhere.
+// False for a symbolic link. In a project from somebody else, a link may lead anywhere.
 bool isRealFolder(const bfs::path& folder) {
   boost::system::error_code error;
   return bfs::is_directory(bfs::symlink_status(folder, error));
 }
 
-// What the records of a version of the copy are relative to; empty when no files are kept for it. The package is that
-// version or has its size and time.
+// The base for the records of a version of the copy. Empty when no files are kept for that version. `package` is that
+// version, or a file with the same size and time.
 std::wstring keptBaseOf(const std::wstring& copy, const std::wstring& package) {
   const std::wstring folder = versionFolderOf(copy, package), base = folder + L"/package";
   const bool isKept = isRealFolder(keptFolderOf(copy)) && isRealFolder(folder) && hasSizeAndTimeOf(base, package);
   return isKept ? base : std::wstring();
 }
 
-// Files beside a copy that has not been saved belong to an earlier copy.
+// The base for one record. This can be the kept files, the files beside the copy, or the files beside the original.
+// Files beside the copy are used only if the copy has been saved. Otherwise they belong to an earlier copy.
 std::wstring baseOfVersion(const ExternalRecord& record, const std::wstring& copy, const std::wstring& package,
                            const std::wstring& original) {
   const std::wstring kept = keptBaseOf(copy, package), base = kept.empty() ? copy : kept;
@@ -49,8 +51,9 @@ std::wstring baseOfVersion(const ExternalRecord& record, const std::wstring& cop
   return isBeside ? base : fileBehindLink(original);
 }
 
-// For a version that was kept by an earlier release, or by another process where files have no room for notes. When the
-// folder has the time of its package, the files that the package names are the version's own, and get their notes here.
+// Notes that the library has made the files of a version. The notes are missing when an earlier release has made the
+// version, or another process on a file system that can't store them. If the folder is named after the time of its
+// package, the files that the package names belong to the version.
 void noteKeptVersion(const std::wstring& copy, const bfs::path& version) {
   const std::wstring base = (version / "package").wstring();
   if (MadeFiles::isNoted(version) || versionFolderOf(copy, base) != version.wstring()) return;
@@ -66,7 +69,8 @@ void noteKeptVersion(const std::wstring& copy, const bfs::path& version) {
   }
 }
 
-// Whoever removes an empty folder may do so before it is held.
+// Makes the folder and holds it. It tries several times, since a clean-up may remove the empty folder before it is
+// held.
 std::optional<ExternalFolder> makeKeptFolder(const std::wstring& copy) {
   std::optional<ExternalFolder> held;
   for (int attempt = 0; attempt < 3; ++attempt) {
@@ -78,7 +82,8 @@ std::optional<ExternalFolder> makeKeptFolder(const std::wstring& copy) {
   return std::nullopt;
 }
 
-// The copy appears when its files are in their place. Until then nobody deletes them.
+// Copies the document file and keeps its external files. The copy appears only when all files are in their place. Until
+// then the held lock protects them.
 bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const std::wstring& original) {
   const std::optional<ExternalFolder> held = makeKeptFolder(copy);
   if (!held) return false;
@@ -99,13 +104,14 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   if (error && !copyFileKeepingTime(base, next, error)) return false;
   MadeFiles::note(next);
   MadeFiles::note(filled, versionFolderOf(copy, base));
-  bfs::rename(filled, versionFolderOf(copy, base), error);  // Fails when another process has kept the same version.
+  // This fails when another process has kept the same version. Its files are as good.
+  bfs::rename(filled, versionFolderOf(copy, base), error);
   MadeFiles::note(next, copy);
   return NetworkDrive::replace(ToHString(next), ToHString(copy));
 }
 }
 
-// No save deletes the files of the source before they are kept.
+// Locks the source's folders meanwhile, so that no save deletes external files before they are copied.
 bool FilesOfCopy::copyDocumentFile(const std::wstring& path, const std::wstring& copy, const std::wstring& original,
                                    boost::system::error_code& error) {
   const std::wstring source = fileBehindLink(path);
@@ -141,7 +147,8 @@ void FilesOfCopy::remove(const std::wstring& copy) {
     Zip::AsideFile::removeAbandonedBeside((path / "package").string());
     noteKeptVersion(copy, path);
     if (!MadeFiles::areAsMade(path)) continue;
-    const bfs::path unused = path.parent_path() / bfs::unique_path();  // What is left of it must not look whole.
+    // The folder is renamed first. If the deletion stops halfway, the rest must not look like a complete version.
+    const bfs::path unused = path.parent_path() / bfs::unique_path();
     MadeFiles::note(path, unused);
     bfs::rename(path, unused, ignored);
     MadeFiles::remove(unused);

@@ -1,8 +1,8 @@
 #pragma once
-// The external files of a document that is opened from a recovery copy. The next backup, a save or the close of another
-// document may delete that copy at any time, so the document gets links to them, or plain copies where no link can be
-// made. They lie in a folder of their own among the copies, which is locked like a context folder there: when the
-// process was killed, the next clean-up deletes it.
+// The external files of a document that was opened from a recovery copy. The next backup, a save, or the close of
+// another document may delete that copy's files at any time. So the document gets hard links to them, or plain copies
+// where no link can be made. These lie in a folder of their own in the recovery folder. The folder is locked like a
+// context folder, and if the process is killed, the next clean-up deletes it.
 #include <memory>
 #include <string>
 #include <vector>
@@ -18,7 +18,7 @@ public:
   FilesOfRecovery(const FilesOfRecovery&) = delete;
   FilesOfRecovery& operator=(const FilesOfRecovery&) = delete;
 
-  const std::wstring& base() const { return m_base; }  // The records are relative to it.
+  const std::wstring& base() const { return m_base; }  // The records of the document are relative to this path.
 
 private:
   const std::wstring m_folder, m_base;

@@ -6,7 +6,8 @@
 
 namespace Qv {
 namespace {
-// A file gets the lowest free descriptor, so its number tells how many are in use.
+// Whether the process has plenty of free descriptors. A new file gets the lowest free one, so its number tells about
+// how many are in use.
 bool isRoomBeside(const Zip::File& file) {
   rlimit limit;
   return ::getrlimit(RLIMIT_NOFILE, &limit) == 0 && static_cast<rlim_t>(file.descriptor()) < limit.rlim_cur / 4;

@@ -1,6 +1,6 @@
 #pragma once
-// An external file that a document needs. It is held open, as the package is: another program may replace or delete it,
-// and the document can still read it and store it again.
+// Keeps an external file open that a document needs. If another program replaces or deletes the file, the document can
+// still read it and store it again.
 #include "Platform/Streams/Zip/File.h"
 
 #include <memory>
@@ -10,12 +10,13 @@
 namespace Qv {
 class HeldFile {
 public:
-  // Null when it can't be read, and when the process has many files open: it needs descriptors for its documents.
+  // Null when the file can't be read, and when the process has many files open, since it needs the descriptors for its
+  // documents.
   static std::shared_ptr<const HeldFile> open(const std::wstring& place);
 
-  bool isAt(const std::wstring& place) const;  // not replaced or deleted since
-  bool isUnchanged() const;                    // not written since
-  std::wstring path() const;                   // leads to its bytes for as long as this object lives
+  bool isAt(const std::wstring& place) const;  // False when the file was replaced or deleted since.
+  bool isUnchanged() const;                    // False when somebody has written into the file since.
+  std::wstring path() const;  // A path that leads to the opened file, even after its deletion, while this object lives.
 
 private:
   explicit HeldFile(Zip::File file);
@@ -24,9 +25,9 @@ private:
   struct stat m_opened {};
 };
 
-// Where to read an external file. The path may lead to the held one.
+// The place where an external file can be read. `path` may lead to the file that `held` keeps open.
 struct ExternalSource {
-  std::wstring path;  // empty when there is none
+  std::wstring path;  // Empty when there is no file.
   std::shared_ptr<const HeldFile> held;
 };
 }

@@ -26,13 +26,13 @@ bool mayBePackage(const std::string& file) {
   return !stream.is_open() || (start[0] == 'P' && start[1] == 'K');
 }
 
-// The folder of a place, and the name of the file there.
+// Splits a place into the name of its folder and the name of the file.
 std::pair<std::wstring, std::wstring> split(const std::wstring& place) {
   const std::size_t slash = place.find(L'/');
   return {place.substr(0, slash), place.substr(slash + 1)};
 }
 
-// None when the file may be a package and can't be read.
+// Empty when the file may be a package but can't be read.
 std::optional<PackagesBeside::Places> namedInFile(const std::string& file) {
   if (!mayBePackage(file)) return PackagesBeside::Places();
   Status ignored;
@@ -73,9 +73,9 @@ bool PackagesBeside::areMany() {
   return m_packages.size() >= many;
 }
 
-// Looks twice, since one look may miss a package that is renamed meanwhile: it passes the new name before the rename,
-// and the old one after it. The folder's time doesn't tell whether the second look is needed. It may be the same for
-// two changes within some milliseconds, and a save that has just ended here was such a change.
+// Looks twice, since a single look may miss a package that is being renamed: it may come to the new name before the
+// rename and to the old name after it. The second look can't be spared by comparing the folder's time: two changes
+// within a few milliseconds may leave the same time, and often a save in this folder has just ended.
 std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamed(
     const std::map<std::wstring, Places>& wanted) {
   const std::lock_guard lock(m_mutex);
@@ -121,8 +121,9 @@ bool PackagesBeside::isMissed(const std::wstring& place) {
   });
 }
 
-// The folder's list spares a look at each file. It may have a name in another form, as where case doesn't count, so
-// only a name that it lacks is looked for.
+// Returns the named files that are missing in the folder. Reading the list of the folder is faster than looking for
+// each file. But where letter case doesn't matter, the list may spell a name differently. So names that aren't in the
+// list are looked up one by one.
 const std::set<std::wstring>& PackagesBeside::missingIn(const std::wstring& folder, const NamedFiles& named) {
   const auto [missing, isNew] = m_missing.try_emplace(folder);
   if (!isNew) return missing->second;
@@ -140,7 +141,7 @@ const std::set<std::wstring>& PackagesBeside::missingIn(const std::wstring& fold
 std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
   const std::lock_guard lock(m_mutex);
   Places named;
-  for (int looks = 0; looks < 2; ++looks) {  // as above
+  for (int looks = 0; looks < 2; ++looks) {  // Looks twice for the same reason as above.
     if (!look()) return std::nullopt;
     for (const std::wstring& place : places)
       if (countNaming(place) > 0) named.insert(place);
@@ -148,7 +149,7 @@ std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places
   return named;
 }
 
-// False when not all is known.
+// Reads new and changed packages in the folder. False when a package couldn't be read.
 bool PackagesBeside::look() {
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir(m_folder.c_str()), ::closedir);
   if (!folder) return false;
@@ -161,7 +162,9 @@ bool PackagesBeside::look() {
     if (entry->d_type != DT_DIR) isKnown &= lookAt(::dirfd(folder.get()), entry->d_name);
   isKnown &= errno == 0;
   if (m_nFound == m_packages.size()) return isKnown;
-  std::vector<std::string> missing;  // The folder's list may lack a file that is replaced at this moment.
+  // The folder's list may omit a file that is being replaced at this moment. So each file that seems to be missing is
+  // looked up again.
+  std::vector<std::string> missing;
   for (const auto& [name, package] : m_packages)
     if (package.look != m_nLooks) missing.push_back(name);
   for (const std::string& name : missing) {
@@ -174,7 +177,7 @@ bool PackagesBeside::look() {
   return isKnown;
 }
 
-// False when it may be a package, and can't be read.
+// False when the file may be a package but can't be read.
 bool PackagesBeside::lookAt(int folder, const std::string& name) {
   struct stat info;
   if (::fstatat(folder, name.c_str(), &info, 0) != 0 || !S_ISREG(info.st_mode)) return true;

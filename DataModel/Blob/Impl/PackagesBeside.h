@@ -1,7 +1,7 @@
 #pragma once
-// What the packages in a folder name of the files beside them. All documents of the process share one list for each
-// folder. A package is read once, and again when its stamp has changed, so that a look at the folder costs little even
-// with thousands of packages. For any thread.
+// Knows which external files the packages in a folder name. All documents of the process share one such list for each
+// folder. A package is read once, and again only when its stamp has changed. So a look at the folder is quick even with
+// thousands of packages. Any thread may use this class.
 #include <map>
 #include <memory>
 #include <mutex>
@@ -18,35 +18,39 @@ class ZipPackage;
 
 class PackagesBeside {
 public:
-  using Places = std::set<std::wstring>;  // relative to the folder
+  using Places = std::set<std::wstring>;  // The places are relative to the folder.
   static Places namedIn(const ZipPackage&);
 
-  static std::shared_ptr<PackagesBeside> at(const std::wstring& documentFile);  // in its folder
+  // The list for the folder of the document file.
+  static std::shared_ptr<PackagesBeside> at(const std::wstring& documentFile);
   explicit PackagesBeside(std::string folder) : m_folder(std::move(folder)) {}
 
-  void readOnce();  // The first reading may take long in a large folder. Later looks are short.
-  bool areMany();   // A look takes as long as the save of a small document.
+  // The first reading may take long in a large folder. Call this before others have to wait. Later looks are short.
+  void readOnce();
+  bool areMany();  // True when a look takes as long as the save of a small document.
   struct Named {
     Places ofDocument, ofOthers;
   };
-  // Which of the places are named now, for each document file that asks. There is no answer for a file that isn't
-  // there, since its user may have moved it, and none at all when a package can't be read. A package that gets another
-  // name meanwhile counts. So does one that names a file of that name in another folder which lacks it: that folder may
-  // have been renamed to this one.
+  // For each of the given document files, this tells which of its places are named by its own package, and which by
+  // other packages. A document file that doesn't exist is left out, since its user may have moved it. If a package
+  // can't be read, the result is empty.
+  // A package that is being renamed is included. A package may also name a file of the same name in another folder
+  // where no such file exists. Then it counts, too, since the user may have renamed that folder to this one.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
-  // Which of the places any package names; no answer when one can't be read. For folders of the library's own, where
-  // copies often lack their files and no user renames anything.
+  // Tells which of the places any package names. Empty when a package can't be read. This is for folders of the
+  // library's own: there, copies often lack their files, and no user renames anything.
   std::optional<Places> whichAreNamed(const Places&);
 
 private:
-  // inode, size, and when it has changed
+  // Inode, size, and the times of the last changes.
   using Stamp = std::tuple<unsigned long, long, long, long, long, long>;
   struct Package {
-    std::optional<Stamp> stamp;  // none until it has been read
+    std::optional<Stamp> stamp;  // Empty until the package has been read.
     Places places;
-    unsigned look = 0;  // the last one that has found it
+    unsigned look = 0;  // The number of the last look that has found the package.
   };
-  using NamedFiles = std::unordered_map<std::wstring, unsigned>;  // of one folder, and how many packages name each
+  // The file names in one folder, and how many packages name each.
+  using NamedFiles = std::unordered_map<std::wstring, unsigned>;
   static Stamp stampOf(const struct stat&);
   bool look();
   bool lookAt(int folder, const std::string& name);
@@ -60,10 +64,11 @@ private:
 
   const std::string m_folder;
   std::mutex m_mutex;
-  std::unordered_map<std::string, Package> m_packages;                 // by file name
-  std::unordered_map<std::wstring, NamedFiles> m_namingPackages;       // by folder
-  std::unordered_map<std::wstring, std::set<std::wstring>> m_missing;  // by folder, as far as asked since the last look
+  std::unordered_map<std::string, Package> m_packages;            // The keys are file names.
+  std::unordered_map<std::wstring, NamedFiles> m_namingPackages;  // The keys are the names of folders.
+  // For each folder, the missing files that somebody has asked for since the last look.
+  std::unordered_map<std::wstring, std::set<std::wstring>> m_missing;
   unsigned m_nLooks = 0;
-  std::size_t m_nFound = 0;  // by the last one
+  std::size_t m_nFound = 0;  // The number of packages that the last look has found.
 };
 }

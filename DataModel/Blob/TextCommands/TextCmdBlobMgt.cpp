@@ -17,7 +17,8 @@ TextCommandResult resultFor(const Asset* asset, const std::wstring& text) {
 }
 }
 
-// Only applications have kinds of blob that could be made from nothing, so Create and Delete just look for the asset.
+// The library itself has no kind of blob that could be made without data. So the commands Create and Delete only check
+// that there is an asset.
 TextCmdBlobMgtCreate::TextCmdBlobMgtCreate()
     : TextCommand(L"BlobMgt", L"Create", L"Create a blob in the current asset") {}
 
