@@ -12,7 +12,8 @@ CloneLoadVisitor::CloneLoadVisitor(CloningStream* cloningStream, const IBinaryRe
   readsDirectlyFrom(part);
 }
 
-// A clone of a class that derives from the written one reads only the members of that one.
+// A clone may belong to a class that is derived from the copied entity's class. Then only the members of the copied
+// entity's class are read.
 void CloneLoadVisitor::load(Status& status) {
   for (const CloningStream::Clone& clone : m_pCloningStream->clones()) {
     Entity* const entity = clone.entity.target();

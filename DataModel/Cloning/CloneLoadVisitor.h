@@ -1,12 +1,13 @@
 #pragma once
-// Fills the clones of a paste with what CloneSaveVisitor wrote.
+// Fills the clones of a paste with the records that CloneSaveVisitor has written.
 #include "DataModel/Cloning/CloningStream.h"
 #include "DataModel/Stream/BulkLoadVisitor.h"
 
 namespace Qv {
 class CloneLoadVisitor : public BulkLoadVisitor {
 public:
-  CloneLoadVisitor(CloningStream* cloningStream, const IBinaryReadStream* part);  // after its clones have been made
+  // Make it only after the stream has made its clones.
+  CloneLoadVisitor(CloningStream* cloningStream, const IBinaryReadStream* part);
   void load(Status& status);
 
 private:
@@ -18,6 +19,6 @@ private:
 
   CloningStream* const m_pCloningStream;
   const IBinaryReadStream* const m_pPart;
-  const CloningStream::Record* m_pRecord = nullptr;  // of the clone being read
+  const CloningStream::Record* m_pRecord = nullptr;  // The record of the clone that is being read.
 };
 }

@@ -21,7 +21,8 @@
 
 namespace Qv {
 namespace {
-using TempCloneManagers = tbb::concurrent_hash_map<std::uint32_t, std::unique_ptr<CloneManager>>;  // by thread id
+// The keys are thread ids.
+using TempCloneManagers = tbb::concurrent_hash_map<std::uint32_t, std::unique_ptr<CloneManager>>;
 
 TempCloneManagers& tempCloneManagers() {
   static auto& managers = *new TempCloneManagers;
@@ -46,7 +47,8 @@ void alertOfDuplicates(std::vector<PassiveRef<Entity>>& entities) {
            "std::find(entityRefs.begin(), entityRefs.end(), rEntity) == entityRefs.end()");
 }
 
-// The segment is loaded, since clones need free ids, and its redo history goes: nothing may be redone on top of clones.
+// Loads the segment, since its used ids must be known before clones get theirs. Also deletes the redo history: nothing
+// may be redone after new entities have come.
 void prepareTarget(Segment* target, Status& status) {
   Asset* const asset = target->asset();
   if (!asset) return;
@@ -55,7 +57,8 @@ void prepareTarget(Segment* target, Status& status) {
 }
 }
 
-// The scope of a copy or a paste. However that ends, the streams keep neither the context nor anything of the clones.
+// Marks a copy or a paste as running. At its end, even after an exception, the streams forget the context and the
+// clones.
 class CloneManager::Running {
 public:
   explicit Running(CloneManager& manager) : m_manager(manager) { manager.m_bRunning = true; }
@@ -67,7 +70,7 @@ public:
     m_manager.m_bRunning = false;
   }
 
-  // Keeps hooks from closing the segment's asset or document. The locks of an asset are counted on the UI thread only.
+  // Keeps hooks from closing the segment's asset or document. Asset locks may be counted only on the UI thread.
   void keepOpen(const Segment* segment) {
     if (!assetOf(segment)) return;
     m_busyDocuments.emplace_back(segment->document()->impl());
@@ -81,7 +84,7 @@ public:
   }
 
 private:
-  const std::wstring m_lock = L"CloneManager";  // The destructor has no memory to make it.
+  const std::wstring m_lock = L"CloneManager";  // Made early, since the destructor must not run out of memory.
   CloneManager& m_manager;
   Streams m_streams;
   std::list<DocumentImpl::Busy> m_busyDocuments;
@@ -90,8 +93,9 @@ private:
 
 // The managers
 
-// The manager of the UI thread isn't destroyed at the end of the process: assets may still close then. It alone
-// subscribes, since assets close on that thread, while the others may be in the middle of a copy or a paste.
+// The manager of the UI thread is never destroyed, since assets may close until the process ends. Only this manager
+// subscribes to the events: assets close on the UI thread, while the managers of other threads may be in the middle of
+// a copy or a paste.
 CloneManager* CloneManager::get() {
   if (OS::platformIsUIThread()) {
     static CloneManager* const manager = [] {
@@ -158,8 +162,8 @@ bool CloneManager::replacingEntity(const PassiveRef<Entity>& entity, StrongRef<E
 
 bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
   if (!QV_CHECK(!m_bRunning)) return false;
-  // The hooks may write to what they copy. On the UI thread the gate of a single document fires events, and a receiver
-  // of these may clear the manager: so all backups are stopped there, before the copy begins.
+  // The hooks may change entities, so backups must be stopped. On the UI thread this is done before the copy begins: it
+  // may fire events, and a receiver might clear this manager.
   if (OS::platformIsUIThread()) AutoSaveGate::pass(nullptr);
   Running running(*this);
   Status status;
@@ -199,7 +203,7 @@ void CloneManager::makeStreams(const std::vector<PassiveRef<Entity>>& entities, 
     for (const auto& [segment, others] : ofEntity)
       for (const PassiveRef<Entity>& other : others) add(other, related);
   }
-  forgetCopy();  // only now: `entities` may be the list of the copy before
+  forgetCopy();  // Comes late, because `entities` may be the list of the previous copy.
   std::move(related.begin(), related.end(), std::back_inserter(given));
   m_entitiesToBeCloned = std::move(given);
   m_clonedAsOthers = std::move(clonedAsOthers);
@@ -292,13 +296,14 @@ void CloneManager::forgetCopy() {
 }
 
 void CloneManager::clear() {
-  for (const PassiveRef<Entity>& entity : m_clonedAsOthers)  // Another thread may own the others by now.
+  // Only these entities need the reset. The other copied entities may belong to another thread by now.
+  for (const PassiveRef<Entity>& entity : m_clonedAsOthers)
     if (Entity* const target = entity.target()) target->cloneAsMetaType(nullptr);
   forgetCopy();
   m_cutOffs.clear();
   m_cutOffSet.clear();
   m_segmentMap.clear();
-  // A replacement may die here, and its observers may call the manager.
+  // A replacement may be destroyed here, and its observers may call the manager.
   const EntityMap replacements = std::exchange(m_replacedReferencesMap, {});
 }
 
@@ -312,7 +317,7 @@ void CloneManager::letGoOf(const Asset* asset) {
   std::erase_if(m_segmentMap, [&](const auto& entry) { return assetOf(entry.second) == asset; });
 }
 
-// Nobody tells a worker's manager of what the UI thread has closed since the last call.
+// A worker's manager gets no events. So when it is used, it forgets everything that the UI thread has closed since.
 void CloneManager::letGoOfClosed() {
   if (m_bRunning) return;
   const auto isClosed = [](const Segment* segment) { return !SegmentImpl::isLiveSegment(segment); };
@@ -329,7 +334,7 @@ void CloneManager::forgetAsset(const Asset* asset) {
   if (OS::platformIsUIThread() || tempCloneManagers().count(OS::platformThreadId())) get()->letGoOf(asset);
 }
 
-// An asset that is marked for deletion can come back, so its copy stays until it closes.
+// An undo may bring back an asset that is marked for deletion. So its copy is kept until the asset closes.
 void CloneManager::assetClosing(AssetEvent* event) {
   const Asset* const asset = event->asset();
   if (asset && event->timing() != Event::eBefore && !asset->isMarkedForDelete()) letGoOf(asset);

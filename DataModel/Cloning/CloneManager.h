@@ -1,9 +1,9 @@
 #pragma once
 // Copy and paste of entities.
 //
-// A copy writes the given entities, and all that they own in their segments, into one CloningStream per segment. A
-// paste first makes the clones of all streams, then reads their members, and then runs the hooks of their classes. What
-// becomes of their references is told in CloneRefMetaPersister.h.
+// A copy writes the given entities, and all entities that they own in the same segments, into one CloningStream for
+// each segment. A paste first makes the clones of all streams, then reads their members, and then runs the hooks of
+// their classes. CloneRefMetaPersister.h tells where the references of clones lead.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/Refs/PassiveRef.h"
@@ -17,70 +17,75 @@ namespace Qv {
 class CloningContext;
 class CloningStream;
 
-// Each thread has a manager of its own, which copies from and pastes into documents that the thread owns. The order of
-// calls is: clear, setCutOff and replaceReference as needed, copy, then paste as often as wanted. An undo forgets the
-// copy, and so does the end of an asset that it was taken from. If users may undo between a copy and its paste, the
-// application pastes each copy into a document of its own at once, and copies from there before each paste.
+// Each thread has its own manager, for documents that the thread owns. Call clear(), then setCutOff() and
+// replaceReference() as needed, then copy(), and then paste() as often as you like.
+// An undo forgets the copy. So does the end of an asset from which the entities were copied. If users may undo between
+// a copy and its paste, paste each copy into a document of your own at once, and copy from there before each paste.
 class CloneManager : public AssetEventSite {
 public:
-  using SegmentMap = std::map<Segment*, Segment*>;                    // from the source to the target
-  using EntityMap = std::map<PassiveRef<Entity>, StrongRef<Entity>>;  // from an entity to what takes its place
+  using SegmentMap = std::map<Segment*, Segment*>;  // Maps each source segment to its target.
+  // Maps each entity to the entity that replaces it.
+  using EntityMap = std::map<PassiveRef<Entity>, StrongRef<Entity>>;
 
   static CloneManager* get();
-  // Deletes the managers of all threads but the UI thread. None of them may be in use.
+  // Deletes the managers of all threads except the UI thread. None of them may be in use.
   static void clearTempCloneManagers();
-  static void clearOfThread();  // clears the calling thread's manager, if it has one
-  // Takes the id that the next entity of the segment would have got.
+  static void clearOfThread();  // Clears the calling thread's manager, if it has one.
+  // Uses up the id that the next new entity of the segment would have got, and returns it.
   static uint64 incrementHighestTargetEntityId(Segment* target);
-  // Makes the calling thread's manager let go of an asset that closes, also of one that announces nothing.
+  // Makes the calling thread's manager forget an asset that closes. This also works for assets that fire no events.
   static void forgetAsset(const Asset* asset);
 
-  // A cut-off entity is cloned without its members, and nothing is copied through it.
+  // A cut-off entity is cloned without its members, and the entities that it owns are not copied through it.
   void setCutOff(const PassiveRef<Entity>& entity);
   bool isCutOff(const StrongRef<Entity>& entity) const;
   const std::vector<PassiveRef<Entity>>& cutOffs() const { return m_cutOffs; }
 
-  // A replaced entity isn't copied. Clones refer to the replacement in its place, which may be null or the entity
-  // itself. With a context, the one entity that the context relates to `entity` is replaced too, by the one that it
-  // relates to `replacement`.
+  // Clones refer to the replacement instead of the entity, and the entity isn't copied. The replacement may be null or
+  // the entity itself. With a context, a related entity is replaced, too: if the context relates exactly one entity to
+  // `entity`, it is replaced by the entity that is related to `replacement`.
   void replaceReference(const PassiveRef<Entity>& entity, const StrongRef<Entity>& replacement,
                         CloningContext* context = nullptr);
   bool replacingEntity(const PassiveRef<Entity>& entity, StrongRef<Entity>& replacement) const;
   const EntityMap& replacedReferencesMap() const { return m_replacedReferencesMap; }
 
-  // Takes the place of the copy before. Later changes to the entities, and their deletion, leave the copy as it is.
-  // False: it could not be written, the reason is in the log, and there is no copy any more.
+  // Makes a new copy, which replaces the previous one. Later changes to the entities, and their deletion, don't affect
+  // the copy. False when the copy could not be written. Then there is no copy at all, and the log tells the reason.
   bool copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context);
-  // Clones the copy of each source segment in its target, inside the caller's transaction, and enters the clones into
-  // `clones`. Clones that nothing else owns die with that map. No event announces them, so the caller tells its views.
-  // After a failure the map is unchanged, the reason is in the log, and the caller aborts the transaction. Hooks can
-  // neither copy nor paste, nor close what is pasted into.
-  // A clone keeps its strong references into other assets. So the caller makes the asset pasted into reference those
-  // assets at once, unless the class does that in onPostClonePaste. Otherwise a save fails, and a close reports a leak.
-  // In another document than the one copied from, references to what isn't open, such as a missing part, become null
-  // without a word: load their targets before the copy, or refuse it.
+  // Clones the copied entities of each source segment into its target, and adds the clones to `clones`. Call it inside
+  // a transaction. A clone without another owner is destroyed with that map. No event announces the clones, so the
+  // caller has to inform its views.
+  // After a failure the map is unchanged and the log tells the reason. Abort the transaction then. Hooks can't copy or
+  // paste, nor close the target's asset or document.
+  // A clone keeps its strong references into other assets. So make the target's asset reference these assets at once,
+  // unless the class does so in onPostClonePaste. Otherwise a save fails, and a close reports a leak.
+  // If the target lies in another document than the source, references to closed documents, such as a missing part,
+  // become null without a warning. Load their targets before the copy, or refuse it.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
-  // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the entities that copy was
-  // given. An application that sets it for entities that these own must reset it there itself: otherwise all their
-  // later clones get that class.
+  // Forgets the copy, the cut-offs and the replacements. Also resets cloneAsMetaType of the entities that were passed
+  // to copy(). If you have set it for entities that these own, reset it there yourself. Otherwise all their later
+  // clones get that class.
   void clear();
 
-  // For the hooks of the paste under way; null at other times, and for entities that have no part in it.
+  // For hooks during a paste. Null at other times, and for entities that are not part of the paste.
   StrongRef<Entity> clonedEntity(const PassiveRef<Entity>& original) const;
   PassiveRef<Entity> originalEntity(const PassiveRef<Entity>& clone) const;
 
-  CloningStream* cloningStreamForSourceSegment(const Segment* segment) const;  // null: nothing of it is copied
+  // Null when no entity of the segment is copied.
+  CloningStream* cloningStreamForSourceSegment(const Segment* segment) const;
   const std::vector<PassiveRef<Entity>>& entitiesToBeCloned() const { return m_entitiesToBeCloned; }
-  const SegmentMap& segmentMap() const { return m_segmentMap; }  // of the last paste, with the related segments
+  // The segments of the last paste, including the related segments.
+  const SegmentMap& segmentMap() const { return m_segmentMap; }
 
-  // Kept for the application: how it is to link documents that pasted references lead into.
+  // The application can keep here how it wants to link documents to which pasted references lead. The library doesn't
+  // use it.
   LinkMgmtType::ELinkType documentLinkType() const { return m_documentLinkType; }
   void documentLinkType(LinkMgmtType::ELinkType type) { m_documentLinkType = type; }
   LinkMgmtType::EPathType documentPathType() const { return m_documentPathType; }
   void documentPathType(LinkMgmtType::EPathType type) { m_documentPathType = type; }
 
 private:
-  // A copy or paste under way shares the streams, since its hooks may clear the manager.
+  // The pointers are shared with a running copy or paste, because its hooks may clear the manager.
   using Streams = std::vector<std::shared_ptr<CloningStream>>;
   class Running;
 
@@ -95,14 +100,14 @@ private:
   bool _paste(const SegmentMap& segments, CloningContext& context, EntityMap& clones, Status& status);
 
   std::vector<PassiveRef<Entity>> m_entitiesToBeCloned;
-  std::vector<PassiveRef<Entity>> m_clonedAsOthers;  // those of them whose clones get another class
+  std::vector<PassiveRef<Entity>> m_clonedAsOthers;  // The copied entities whose clones get another class.
   std::vector<PassiveRef<Entity>> m_cutOffs;
-  std::set<PassiveRef<Entity>> m_cutOffSet;  // the same, for looking up
+  std::set<PassiveRef<Entity>> m_cutOffSet;  // The same entities as in m_cutOffs, for a quick search.
   EntityMap m_replacedReferencesMap;
   LinkMgmtType::ELinkType m_documentLinkType = LinkMgmtType::ELinkType::eRequired;
   LinkMgmtType::EPathType m_documentPathType = LinkMgmtType::EPathType::eAbsolute;
   SegmentMap m_segmentMap;
-  Streams m_cloningStreams;  // in the order of their segments' types
+  Streams m_cloningStreams;  // In the order of the segment types.
   std::map<const Segment*, CloningStream*> m_segmentToCloningStreamMap;
   bool m_bRunning = false;
 };

@@ -88,8 +88,9 @@ CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBi
   return target;
 }
 
-// A reference into a document that isn't open, or is open in an older version without the target, can wait only in the
-// document that was copied from: its links know the other document.
+// The place of an original that has no clone. Its document may be closed, or may be open in an older version that lacks
+// the original. Then a reference can wait for it, but only in the document from which it was copied, whose links know
+// the other document.
 RefPlace CloneRefMetaPersister::findOriginal(const Place& place, uint64 id, const VisitorContext& context) {
   RefPlace found;
   if (SegmentImpl::isLiveSegment(place.segment)) {

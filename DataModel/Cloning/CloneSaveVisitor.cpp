@@ -39,7 +39,8 @@ void CloneSaveVisitor::save(Status& status) {
   status += visitorStatus();
 }
 
-// A related entity is copied only when its segment has a stream that is still to be written.
+// Adds the entities that are related to this entity in the context. An entity is copied only when its segment has a
+// stream that isn't written yet.
 void CloneSaveVisitor::addRelatedEntities(const Entity* entity) const {
   CloningContext::RelatedEntities related;
   m_pCloningStream->cloningContext()->relatedEntitiesToClone(entity, related);

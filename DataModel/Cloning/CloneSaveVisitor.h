@@ -9,14 +9,14 @@
 namespace Qv {
 class CloningStream;
 
-// The records are those of BinaryBulkSaveVisitor, except that the stream itself keeps each one's class, id and root
-// name, and that references have the form of CloneRefMetaPersister.
+// The records are like those of BinaryBulkSaveVisitor, with two differences. The stream itself keeps the class, id and
+// root name of each record. And references have the form that CloneRefMetaPersister describes.
 class CloneSaveVisitor : public BulkSaveVisitor {
 public:
-  // For the entities and all that they own in the stream's source segment.
+  // Writes these entities and all that they own in the stream's source segment.
   CloneSaveVisitor(const std::vector<PassiveRef<Entity>>& entities, CloningStream* cloningStream,
                    IBinaryWriteStream* part);
-  void save(Status& status);  // throws what a pre-copy hook throws
+  void save(Status& status);  // Passes on exceptions of pre-copy hooks.
 
 private:
   using BulkSaveVisitor::onVisit;

@@ -22,7 +22,8 @@
 
 namespace Qv {
 namespace {
-// The adapter of the asset pasted into may answer a class that derives from the written one.
+// The class of the clone. The adapter of the target's asset may choose a class that is derived from the copied entity's
+// class.
 EntityMetaType* metaTypeOfClone(EntityMetaType* written, const Segment* target) {
   AssetAdapter* const adapter = target->asset() ? target->asset()->adapter() : nullptr;
   EntityMetaType* const upgraded = adapter ? adapter->upgradeMetaType(written) : written;
@@ -31,7 +32,8 @@ EntityMetaType* metaTypeOfClone(EntityMetaType* written, const Segment* target) 
                                                                                                          : written;
 }
 
-// The reader asks for the hooks of clones by ascending id, so only what hooks have added can be there twice.
+// Makes sure that no hook runs twice. The entities that the reader adds have ascending ids. So only entities that hooks
+// have added can be there twice.
 void removeRepeated(std::vector<StrongRef<Entity>>& entities) {
   const auto isOutOfOrder = [](const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a->id() >= b->id(); };
   if (std::adjacent_find(entities.begin(), entities.end(), isOutOfOrder) == entities.end()) return;
@@ -85,7 +87,8 @@ void CloningStream::makeClones(Segment* target) {
     if (metaType->isAbstract()) continue;
     StrongRef<Entity> clone = metaType->create(target, CloneManager::incrementHighestTargetEntityId(target));
     if (!QV_CHECK(clone, "!rEntity.isNull()")) continue;
-    clone->m_bAddinMissing = metaType != record.metaType;  // The setter marks the asset, too: no save would write it.
+    // The setter would mark the whole asset too, and then no save would write the asset.
+    clone->m_bAddinMissing = metaType != record.metaType;
     m_clones.push_back({&record, std::move(clone)});
   }
   if (!m_pCloningContext->isKeepAsRootEntity()) return;
@@ -124,7 +127,7 @@ void CloningStream::handOverClones(std::map<PassiveRef<Entity>, StrongRef<Entity
 void CloningStream::clearClones() {
   m_pCloningContext = nullptr;
   m_pTargetSegment = nullptr;
-  // Clones may die here, and their observers may ask the stream.
+  // Clones may be destroyed here, and their observers may use the stream.
   const std::vector<Clone> clones = std::exchange(m_clones, {});
   const Hooks hooks = std::exchange(m_hooks, {}), finalHooks = std::exchange(m_finalHooks, {});
 }
@@ -160,7 +163,7 @@ void CloningStream::loadBlobs(Status& status) {
 
 Entity* CloningStream::cloneOf(uint64 originalId) const {
   if (m_clones.empty()) return nullptr;
-  const uint64 guess = originalId - m_clones.front().record->id;  // right when the ids have no gaps
+  const uint64 guess = originalId - m_clones.front().record->id;  // This is right when the ids have no gaps.
   if (guess < m_clones.size() && m_clones[guess].record->id == originalId) return m_clones[guess].entity.target();
   const auto found = std::partition_point(m_clones.begin(), m_clones.end(),
                                           [&](const Clone& clone) { return clone.record->id < originalId; });
@@ -203,7 +206,7 @@ void CloningStream::addPostClonePasteCallback(void* value, ValueMetaType* metaTy
   (final ? m_finalHooks : m_hooks).values.push_back({value, metaType, segment});
 }
 
-// A struct and its first member have one address, so values are told apart by their types too.
+// Runs the hooks, each once. A struct and its first member have the same address, so values are compared by type too.
 void CloningStream::processCallbacks(Hooks& hooks) {
   while (!hooks.entities.empty() || !hooks.values.empty()) {
     Hooks pass = std::exchange(hooks, {});

@@ -1,5 +1,5 @@
 #pragma once
-// Sample value for copy and paste: a pasted date is one day later than the copied one.
+// A sample value for copy and paste. A pasted date is one day later than the copied one.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 
 #include <string>

@@ -9,7 +9,7 @@
 
 namespace Qv {
 namespace {
-// Values in a map get no hook of their own.
+// Changes the dates in the map, since no hook is called for the values in a map.
 class EmployeeCDMCallback : public DataModelCallback {
   void onPostClonePaste(Entity* entity, CloningStream*, CloningContext*) override {
     for (auto& [key, date] : static_cast<EmployeeC*>(entity)->promotionDatesToChange()) date.day(date.day() + 1);

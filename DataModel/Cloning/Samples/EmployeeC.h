@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity for copy and paste. Its graphics node is not cloned with it, and its dates move on by a day.
+// A sample entity for copy and paste. Its graphics node is not cloned, and its dates become one day later.
 #include "DataModel/Cloning/Samples/DateC.h"
 #include "DataModel/Cloning/Samples/PersonC.h"
 #include "DataModel/Refs/PassiveRef.h"
@@ -18,14 +18,14 @@ public:
 
   const DateC& hireDate() const { return m_hireDate; }
   const PassiveRef<ManagerC>& managedBy() const { return m_rManagedBy; }
-  void clearManagedBy() { m_rManagedBy.setNull(); }  // records no change
+  void clearManagedBy() { m_rManagedBy.setNull(); }  // Doesn't record the change.
   const StrongRef<EmployeeNodeC>& graphicsNode() const { return m_rGraphicsNode; }
   void graphicsNode(const StrongRef<EmployeeNodeC>& node);
   const PromotionDates& promotionDates() const { return m_promotionDates; }
-  PromotionDates& promotionDatesToChange();  // records the change; the caller writes through the reference afterwards
+  PromotionDates& promotionDatesToChange();  // Records the change. The caller can then write through the reference.
 
 protected:
-  // A manager that is not null owns the employee from now on.
+  // If the manager isn't null, it becomes the owner of the employee.
   EmployeeC(Segment* segment, const std::wstring& name, const DateC& hireDate, const StrongRef<ManagerC>& manager);
   EmployeeC(Segment* segment, uint64 id);
   ~EmployeeC() override;

@@ -1,5 +1,5 @@
 #pragma once
-// The sample company for copy and paste: a chief, three senior managers, and two workers for each of those.
+// The sample company for copy and paste: a chief, three senior managers, and two workers for each senior manager.
 #include "DataModel/Cloning/Samples/ManagerC.h"
 #include "DataModel/Cloning/Samples/WorkerC.h"
 
@@ -7,12 +7,12 @@
 
 namespace Qv {
 struct EmployeeCSample {
-  StrongRef<ManagerC> ceo;  // the root "CEO"
+  StrongRef<ManagerC> ceo;  // The root entity "CEO" of the segment.
   std::array<StrongRef<ManagerC>, 3> seniors;
-  std::array<StrongRef<WorkerC>, 6> workers;  // each has a graphics node
+  std::array<StrongRef<WorkerC>, 6> workers;  // Each worker has a graphics node.
 };
 
 EmployeeCSample createEmployeeCSample(Segment* segment);
-// Finds a made or pasted company by its root. Those who are not at their places are null.
+// Finds the company in a segment by its root, also a pasted one. People who are missing there are null.
 EmployeeCSample getEmployeeCSample(const Segment* segment);
 }

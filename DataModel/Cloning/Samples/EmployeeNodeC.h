@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity that stands for the graphics of an employee and points back at it.
+// A sample entity that represents the graphics of an employee and refers to that employee.
 #include "DataModel/Cloning/Samples/EmployeeC.h"
 
 namespace Qv {

@@ -28,7 +28,7 @@ ManagerC::ManagerC(Segment* segment, uint64 id) : EmployeeC(segment, id), m_pDat
   initializeMemberSetIfNeeded();
 }
 
-// The employees keep their passive references: these read as null now, and work again after an undo.
+// The employees keep their passive references to the manager. These read as null now, and work again after an undo.
 ManagerC::~ManagerC() = default;
 
 void ManagerC::initializeMemberSet(std::uint32_t, MemberSet* set) {
@@ -42,7 +42,8 @@ void ManagerC::addManages(const StrongRef<EmployeeC>& employee) { m_pData->manag
 void ManagerC::removeManages(const StrongRef<EmployeeC>& employee) {
   const auto found = std::find(m_pData->manages.begin(), m_pData->manages.end(), employee);
   if (found == m_pData->manages.end()) return;
-  const StrongRef<EmployeeC> removed = *found;  // dies when the list is whole again: its end records this entity
+  // Keeps the employee until the list is complete again, since its end records the state of this manager.
+  const StrongRef<EmployeeC> removed = *found;
   m_pData->manages.erase(found);
 }
 

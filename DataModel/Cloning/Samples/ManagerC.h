@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity for copy and paste that owns its employees, and the observers that hear when it gets angry.
+// A sample entity for copy and paste that owns its employees. Its observers are told when it gets angry.
 #include "DataModel/Cloning/Samples/EmployeeC.h"
 #include "DataModel/entity/IEntityObserver.h"
 
@@ -12,7 +12,7 @@ public:
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
   virtual void onManagerAngry(StrongRef<ManagerC> manager) = 0;
-  virtual void onManagerAngryDone(StrongRef<ManagerC> manager) = 0;  // after all observers have had the first call
+  virtual void onManagerAngryDone(StrongRef<ManagerC> manager) = 0;  // Called after onManagerAngry() of all observers.
 };
 
 class ManagerC : public EmployeeC {
@@ -24,7 +24,7 @@ public:
 
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   const std::vector<StrongRef<EmployeeC>>& manages() const;
-  // These two record no change: the caller opens the scope.
+  // The add and remove functions don't record a change. The caller must do that.
   void addManages(const StrongRef<EmployeeC>& employee);
   void removeManages(const StrongRef<EmployeeC>& employee);
   void removeManages(unsigned index);

@@ -1,5 +1,5 @@
 #pragma once
-// The abstract root of the sample classes for copy and paste.
+// The abstract base of the sample classes for copy and paste.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
 #include <string>

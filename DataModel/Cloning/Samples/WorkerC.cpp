@@ -5,7 +5,7 @@
 
 namespace Qv {
 namespace {
-// It has no hook: the one of the base class must still run, and only once.
+// This class defines no hook. The tests check that the hook of the base class still runs, and only once.
 class WorkerCCallback : public DataModelCallback {};
 }
 
@@ -30,7 +30,7 @@ void WorkerC::initializeMemberSet(std::uint32_t, MemberSet*) {
   s_metaType()->dataModelCallback(&callback);
 }
 
-// A replay restores the manager's observers by itself.
+// An undo or redo restores the manager's observers by itself.
 void WorkerC::onPostCreation(DataChange::ETransact transact) {
   if (!DataChange::test(transact, DataChange::eReplay) && managedBy()) managedBy()->subscribe(this);
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity for copy and paste that observes its manager.
+// A sample entity for copy and paste that observes its manager.
 #include "DataModel/Cloning/Samples/EmployeeC.h"
 #include "DataModel/entity/IEntityObserver.h"
 
@@ -13,7 +13,8 @@ public:
 
   static StrongRefCreator<WorkerC> make(Segment* segment, const std::wstring& name, const DateC& hireDate,
                                         const StrongRef<ManagerC>& manager);
-  const PassiveRef<Entity>& changeEntity() const { return m_changeEntity; }  // the last one that it saw changing
+  // The last entity whose change it has observed.
+  const PassiveRef<Entity>& changeEntity() const { return m_changeEntity; }
 
 protected:
   void onPostCreation(DataChange::ETransact transact) override;

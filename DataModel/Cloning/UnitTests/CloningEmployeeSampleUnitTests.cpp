@@ -15,7 +15,7 @@ Segment* designOf(const Document* document, unsigned asset) {
   return document->asset(asset)->segment(SegmentType::eDesign);
 }
 
-// A copy and its clones; the manager is empty before and after.
+// Clears the clone manager before and after a test.
 class Clipboard {
 public:
   Clipboard() { manager->clear(); }
