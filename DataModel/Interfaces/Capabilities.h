@@ -1,7 +1,7 @@
 #pragma once
-// What an object lets the application's editing commands do with it. An object that has a capability answers its id
-// from queryInterface. The requests that these provide are new objects, which the caller runs and destroys; null means
-// that there is none. Renaming is in IRenameTarget.h.
+// Interfaces by which the application's editing commands ask an object what they can do with it. An object that has a
+// capability returns its id from queryInterface. The provide... functions make a new request, which the caller runs and
+// destroys. They return null when there is none. Renaming is in IRenameTarget.h.
 #include "Platform/Objects/Object.h"
 #include "Platform/Objects/ObjectPath.h"
 
@@ -20,7 +20,8 @@ public:
   QV_INTERFACE_VIRTUALS
   bool canDelete(const ObjectPath& path) const { return onCanDelete(path); }
   Request* provideDeleteRequest(const ObjectPath& path) const { return onProvideDeleteRequest(path); }
-  // Whether the object is deleted together with others, by one request. The object may change both lists of paths.
+  // True when the object must be deleted together with others, by one request. provideMultiDeleteRequest may change
+  // both lists of paths.
   bool requiresMultiDelete(const ObjectPath& path) const { return onRequiresMultiDelete(path); }
   Request* provideMultiDeleteRequest(std::vector<ObjectPath>& paths, std::vector<ObjectPath>& otherPaths) const {
     return onProvideMultiDeleteRequest(paths, otherPaths);
@@ -38,7 +39,7 @@ private:
   }
 };
 
-// Marks an object that can be exported. The application's interface of exporting derives from it.
+// Marks an object that can be exported. The application derives its own interface for exporting from this one.
 class IExportable {
 public:
   QV_INTERFACE_STATICS
@@ -48,7 +49,8 @@ protected:
   virtual ~IExportable() = default;
 };
 
-// Where objects can be pasted. The flags here and in IPasteSource are the application's, and are only passed on.
+// An object into which others can be pasted. The library only passes on the bool parameters here and in IPasteSource.
+// Their meaning is up to the application.
 class IPasteSink {
 public:
   using Paths = std::vector<ObjectPath>;
@@ -72,7 +74,7 @@ private:
   virtual bool onCanReorder(const Paths&, const ObjectPath&) const { return false; }
 };
 
-// What can be copied, cut or moved.
+// An object that can be copied, cut or moved.
 class IPasteSource {
 public:
   QV_INTERFACE_STATICS
@@ -96,7 +98,7 @@ private:
   virtual bool onIsValidForPaste(const ObjectPath&, bool) const { return false; }
 };
 
-// What has a name to show, whether or not it can be renamed.
+// An object with a name that users see. It need not be renamable.
 class IUserName {
 public:
   QV_INTERFACE_STATICS
@@ -110,7 +112,7 @@ private:
   virtual std::wstring onGetUserName() const = 0;
 };
 
-// What adds data of its own to the output of the application's validators.
+// An object that adds data of its own to the output of the application's validators.
 class IValidatorData {
 public:
   QV_INTERFACE_STATICS

@@ -6,7 +6,7 @@
 #include <unordered_set>
 
 namespace Qv::DataModel {
-// The capability of an object to take a new name.
+// An object that can be renamed.
 class IRenameTarget {
 public:
   QV_INTERFACE_STATICS
@@ -16,11 +16,11 @@ public:
 
   bool canRename() const { return onCanRename(); }
   bool canRenameViaScripting() const { return onCanRenameViaScripting(); }
-  std::wstring renameText() const { return onRenameText(); }  // the present name
-  // Takes the name as it is: it neither asks canRename nor makes the name unique.
+  std::wstring renameText() const { return onRenameText(); }  // The present name.
+  // Sets the name as it is given. It neither asks canRename() nor makes the name unique.
   void rename(const std::wstring& name) { onRename(name); }
-  // The name itself when it is free, else the first free one of "name (1)" to "name (8192)". When there is none, or it
-  // would have more than 1023 characters, the brackets hold a new uuid.
+  // Returns the name itself if it is free. Otherwise it returns the first free name from "name (1)" to "name (8192)".
+  // If there is none, or it would have more than 1023 characters, a new uuid stands in the brackets.
   std::wstring getUniqueName(const std::wstring& name) const { return onGetUniqueName(name); }
 
 protected:
@@ -31,7 +31,7 @@ private:
   virtual std::wstring onRenameText() const = 0;
   virtual void onRename(const std::wstring& name) = 0;
   virtual bool isUniqueName(const std::wstring&) const { return true; }
-  // An object that gives the set is not asked isUniqueName for each number.
+  // If an object returns the set of used names, isUniqueName() isn't called for each candidate.
   virtual std::optional<std::unordered_set<std::wstring>> getAllUsedUniqueNames() const { return std::nullopt; }
   virtual std::wstring onGetUniqueName(const std::wstring& name) const;
   virtual bool onCanRenameViaScripting() const { return canRename(); }

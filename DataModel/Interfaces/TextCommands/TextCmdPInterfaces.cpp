@@ -12,7 +12,7 @@ namespace {
 using DataModel::IRenameTarget;
 using DataModel::IUserName;
 
-// The text of the exception becomes the answer of the command.
+// Finds the entity that the first parameter names. The text of an exception becomes the answer of the command.
 StrongRef<Entity> namedEntity(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) throw Exception(L"No entity ref parameter");
   StrongRef<Entity> entity = EntityRefConvertor::StringToEntityRef(parameters[0]);
