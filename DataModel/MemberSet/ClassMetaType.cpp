@@ -50,7 +50,7 @@ MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
 template <class Type>
 void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<void(MemberSet*)>& fill) {
   const ScopedLock lock(m_pOwnMemberSet->mutex(), ScopedLock::eWriter);
-  if (memberSet(version)) return;  // somebody else was faster
+  if (memberSet(version)) return;  // Another thread has made the set meanwhile.
   auto older = std::make_unique<OlderMemberSet>();
   older->version = version;
   older->set.meta(m_pMemberSet->meta());
@@ -92,7 +92,9 @@ Type* ClassMetaType<Type>::storedBaseType(const MemberSet& storedSet, const Segm
 template <class Type>
 void ClassMetaType<Type>::dataModelCallback(DataModelCallback* callback) {
   QV_CHECK(callback, "pCallback");
-  if (m_pCallback != callback) m_pCallback = callback;  // an older set attaches it again, while other threads read
+  // When an older set is initialized, the same callback is attached again. Then nothing may be written, since other
+  // threads read the pointer.
+  if (m_pCallback != callback) m_pCallback = callback;
 }
 
 template <class Type>

@@ -1,6 +1,6 @@
 #pragma once
-// What the meta types of entities and of value structs have in common: classes that derive from each other, each with
-// its member sets and perhaps a callback.
+// The common part of the meta types of entities and of value structs: the member sets of a class, its base class, and
+// its callback, if it has one.
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -12,31 +12,32 @@ class DataModelCallback;
 class MemberSet;
 class Segment;
 
-// The second base class of Type, which is a MetaType in the first place.
+// `Type` derives from MetaType and from this class.
 template <class Type>
 class ClassMetaType {
 public:
-  static constexpr std::uint32_t currentVersion = 0xFFFFFFFF;  // whatever its number
-  // The current set, or one of an older version; that is null unless a migration has needed it.
+  static constexpr std::uint32_t currentVersion = 0xFFFFFFFF;  // Means the current version, whichever number it has.
+  // The current member set, or that of an older version. An older set is null until a migration has needed it.
   MemberSet* memberSet(std::uint32_t version = currentVersion) const {
     return version == currentVersion ? m_pMemberSet : findMemberSet(version);
   }
-  Type* baseType() const;  // null: no base class, or an unknown one
+  Type* baseType() const;  // Null when there is no base class, or when it is unknown.
 
-  // For the walk that reads a segment's records: the set of the version that the segment stores, and the class that was
-  // the base of that set then. The base is null when there was none, or when it is unknown here. The file names that
-  // class: unless it is the base of the set, the caller has to find out whether the object has such a part. A damaged
-  // file throws.
+  // For reading stored objects. storedMemberSet() is the set of the version in which the segment stores the class.
+  // storedBaseType() is the base class of that time. It is null when there was none, or when it is unknown here. The
+  // name of that class comes from the file. So unless it is the base of the set, the caller must check whether the
+  // object has such a part. Both throw when the file is damaged.
   MemberSet* storedMemberSet(const Segment& segment) const;
   Type* storedBaseType(const MemberSet& storedSet, const Segment& segment) const;
-  static constexpr int maxStoredLevels = 64;  // a file could name bases in a circle
+  static constexpr int maxStoredLevels = 64;  // A limit, since a damaged file could name base classes in a circle.
 
-  // Callbacks are attached while the member set is filled, before anything is asked about them. Not owned.
+  // The callback must be attached while the member set is being filled. The meta type doesn't own it.
   void dataModelCallback(DataModelCallback* callback);
   DataModelCallback* dataModelCallback() const { return m_pCallback; }
 
 protected:
-  class Answer {  // found once; two threads may look for it at the same time, and find the same
+  // Caches a yes or no. Two threads may look for the answer at the same time, since both find the same.
+  class Answer {
     friend class ClassMetaType;
     std::atomic<bool> m_bKnown = false;
     std::atomic<bool> m_bYes = false;
@@ -47,21 +48,22 @@ protected:
   ClassMetaType(const ClassMetaType&) = delete;
   ClassMetaType& operator=(const ClassMetaType&) = delete;
 
-  // Makes the set of an older version unless it is there: fill(set) registers the members, and sets the base
-  // if that was another one than now.
+  // Makes the member set of an older version, unless it exists. fill(set) adds the members. It also sets the base, if
+  // the class had another base class in that version.
   template <class Fill>
   void makeOlderMemberSet(std::uint32_t version, Fill&& fill) {
     if (!memberSet(version)) makeLocked(version, std::forward<Fill>(fill));
   }
 
-  // Whether this class or one that it derives from has a callback, or one that asks for a certain hook. Most have none;
-  // then the hooks around each object are one test.
+  // Whether this class or one of its base classes has a callback, or has one that asks for the given hook. Most classes
+  // have none. So a single test is enough to skip the hooks of an object.
   bool hasCallbacks() const {
     return m_hasCallbacks.m_bKnown.load(std::memory_order_acquire) ? m_hasCallbacks.m_bYes.load() : findCallbacks();
   }
   bool asksFor(bool (DataModelCallback::*hook)() const, Answer& answer) const;
+  // Calls the callback of this class first, and then the callbacks of its base classes.
   template <class Call>
-  void forEachCallback(Call&& call) const {  // this class's first
+  void forEachCallback(Call&& call) const {
     for (const ClassMetaType* type = this; type; type = type->baseType())
       if (type->m_pCallback) call(*type->m_pCallback);
   }
@@ -78,9 +80,10 @@ private:
   void forEachMemberSet(const std::function<void(MemberSet&)>& call);
 
   const std::unique_ptr<MemberSet> m_pOwnMemberSet;
-  MemberSet* m_pMemberSet;                                    // the own one, unless a test writes an older version
-  std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;  // a list that only grows; read without a lock
+  MemberSet* m_pMemberSet;  // Points to m_pOwnMemberSet, unless a test writes an older version.
+  // A list that only grows, so it can be read without a lock.
+  std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;
   mutable Answer m_hasCallbacks;
-  mutable std::atomic<Type*> m_pBaseType = nullptr;  // found once
+  mutable std::atomic<Type*> m_pBaseType = nullptr;  // Cached by baseType().
 };
 }

@@ -1,5 +1,6 @@
-// In binary streams a collection is its element count, an unsigned 32-bit number, and then its elements in the order of
-// iteration. Vectors and counted arrays of numbers are one block of the same bytes. XmlBulkStream.h has the other form.
+// In binary streams, a collection is stored as the number of its elements (32 bits, unsigned), followed by the elements
+// in the order of iteration. The numbers in a vector or counted array are stored as one block, which has the same
+// bytes. XmlBulkStream.h describes the XML form.
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
@@ -46,7 +47,7 @@ constexpr const char* kindNames[] = {"",
                                      "UnorderedMultiSet",
                                      "UnorderedMultiMap"};
 
-// The type of the elements when they are numbers, else null.
+// The type of the elements if they are numbers, otherwise null.
 IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* functions) {
   MemberMetaType* const element = functions ? functions->nestedTypeInfo()->valueMetaType : nullptr;
   if (!element || !element->isIntrinsic()) return nullptr;
@@ -54,11 +55,12 @@ IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* functions) {
   return intrinsic->isNumber() ? intrinsic : nullptr;
 }
 
-// The fewest bytes that a value can take in a binary stream. A value struct may have no persisted member.
+// The smallest number of bytes that a value can take in a binary stream. It is 0 for a value struct, which may have no
+// persisted member.
 std::uint64_t fewestBytes(MemberMetaType* meta, const TemplatizedFunctions* functions, const VisitorContext& context) {
   if (!meta) return 0;
   switch (meta->type()) {
-    case MemberMetaType::eIntrinsic:  // others begin with their length
+    case MemberMetaType::eIntrinsic:  // All other single values begin with their length.
       return static_cast<IntrinsicMetaTypeBase*>(meta)->isNumber() ? meta->sizeInBytes(context) : 4;
     case MemberMetaType::eCollection: return 4;
     case MemberMetaType::ePair: {
@@ -68,18 +70,18 @@ std::uint64_t fewestBytes(MemberMetaType* meta, const TemplatizedFunctions* func
              fewestBytes(halves.valueMetaType, halves.valueTemplatizedFunctions, context);
     }
     case MemberMetaType::eValueType: return 0;
-    default: return 1;  // a null reference
+    default: return 1;  // A null reference takes one byte.
   }
 }
 
-// Whether a value for which fewestBytes answers 0 may really take no byte.
+// fewestBytes() returns 0 for some types. This function tells whether such a value may really take no byte.
 bool mayStoreNothing(MemberMetaType* meta, const VisitorContext& context) {
   return !meta || !meta->isValueType() || context.isMigrating() || static_cast<ValueMetaType*>(meta)->mayStoreNothing();
 }
 
-// A damaged count must not take memory. The size of a struct is not known, and it may hold collections of itself; but
-// each element at each level has at least one byte of its own, so all of them together are no more than the bytes. What
-// an undo or a paste reads was written by this process.
+// Checks the count in a file before memory is allocated for it. The size of a struct is unknown, and it may contain
+// further collections. But each element, at any depth, takes at least one byte. So there can't be more elements than
+// bytes. Streams for an undo or a paste were written by this process and need no check.
 void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* stream,
                 const VisitorContext& context) {
   const NestedTypeInfo& nested = *functions.nestedTypeInfo();
@@ -95,7 +97,7 @@ void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, cons
   context.countElements(-count);
 }
 
-// A damaged count must not leave an array with another length than its owner believes, either.
+// Checks that a damaged count can't give an array another length than its owner assumes.
 void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, const VisitorContext& context) {
   if (functions.isPrivatePointer()) {
     if (count > 1) throwCorruptFile("Read more than one element for a pointer");
@@ -103,7 +105,8 @@ void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, cons
     if (count != functions.fixedArraySize()) throwCorruptFile("Read another number of elements than the array has");
   } else if (!functions.countId().empty() && count != functions.arraySize(context)) {
     if (count != 0) throwCorruptFile("Read another number of elements than the count member has");
-    if (!context.isUndoRedoOrAbort()) functions.clearCount(context);  // the array was null, whatever its count
+    // The stored array was null, so the count member becomes 0 too.
+    if (!context.isUndoRedoOrAbort()) functions.clearCount(context);
   }
 }
 
@@ -133,7 +136,7 @@ void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunction
   if (count == 0) return;
   if (void* const memberBlock = block(functions, p))
     return IntrinsicMetaTypeBase::readNumbers(number.intrinsic(), memberBlock, count, stream);
-  auto& bits = *static_cast<std::vector<bool>*>(p);  // the only vector whose elements don't lie side by side
+  auto& bits = *static_cast<std::vector<bool>*>(p);  // The only vector whose elements can't be read as one block.
   for (std::uint64_t i = 0; i < count; ++i) {
     bool bit = false;
     stream->read(bit);
@@ -181,7 +184,7 @@ void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFu
 }
 }
 
-// What all kinds share
+// The common functions of all collections
 
 void Base::allowLoadingOfLargeCollections(bool allow) { g_allowLoadingOfLargeCollections = allow; }
 bool Base::allowLoadingOfLargeCollections() { return g_allowLoadingOfLargeCollections; }
@@ -245,7 +248,7 @@ bool Base::doInclude(void* p, JSONGetStream*, const VisitorContext& context) {
 void Base::doStartGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addOpeningText("["); }
 void Base::doEndGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addClosingText("]"); }
 
-// JSONSetMembersVisitor holds a change scope open until the elements are in their place.
+// JSONSetMembersVisitor keeps a change scope open until all elements have been set.
 void Base::doStartSetJSON(void*, JSONSetStream* stream, const VisitorContext&) { stream->pushDown(); }
 
 void Base::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
@@ -264,7 +267,7 @@ void Base::doEndSetJSON(void* p, JSONSetStream* stream, const VisitorContext& co
   stream->popBack();
 }
 
-// The kinds
+// The single kinds of collection
 
 template <Base::ECollection kind>
 CollectionMetaType<kind>* CollectionMetaType<kind>::Get() {

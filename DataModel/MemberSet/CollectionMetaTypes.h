@@ -1,5 +1,6 @@
 #pragma once
-// The member types of containers. They read and write the element count; the elements follow through their own types.
+// The member types of containers. They read and write only the number of elements. The types of the elements read and
+// write the elements.
 #include "DataModel/MemberSet/MemberMetaType.h"
 
 namespace Qv {
@@ -10,9 +11,9 @@ public:
     eList,
     eSet,
     eMap,
-    eArray,           // of fixed size, inside the object
-    eVariableArray,   // a pointer to as many elements as another member says
-    ePrivatePointer,  // an owning pointer to one element or none
+    eArray,           // An array of fixed size inside the object.
+    eVariableArray,   // A pointer to an array whose length is in another member.
+    ePrivatePointer,  // An owning pointer to one element, or null.
     eMultiSet,
     eMultiMap,
     eHashSet,
@@ -24,22 +25,22 @@ public:
     eUnorderedMultiSet,
     eUnorderedMultiMap
   };
-  // A load refuses an element count that the file hasn't enough bytes for. Of elements that take no byte it accepts a
-  // million, or any number while this is set.
+  // A load refuses a collection that has more elements than the file has bytes. If an element may take no byte, it
+  // accepts a million elements, and any number while this is allowed.
   static void allowLoadingOfLargeCollections(bool allow);
   static bool allowLoadingOfLargeCollections();
 
   ECollection collection() const { return m_collection; }
   bool isSetOrMap() const;
-  // Whether a field of the type is a vector or counted array of numbers, stored in one piece.
+  // Whether a field of this type is a vector or counted array of numbers, which is stored as one block.
   static bool isBlock(const MemberMetaType* meta, const TemplatizedFunctions* functions);
-  // Whether a value of the type is read and written in one go, without children: such a block, a single value or a
-  // reference that is not followed.
+  // Whether a value of this type is read and written at once, without visiting children: a block of numbers, a single
+  // value, or a reference that is not followed.
   static bool isWhole(const MemberMetaType* meta, const TemplatizedFunctions* functions) {
     if (!meta) return false;
     return meta->isIntrinsic() || meta->isStrongRef() || meta->isPassiveRef() || isBlock(meta, functions);
   }
-  // Whether a field of the type can hold neither references nor value structs.
+  // Whether a field of this type can't contain references or value structs.
   static bool isPlain(const MemberMetaType* meta, const TemplatizedFunctions* functions);
 
 protected:

@@ -1,5 +1,5 @@
 #pragma once
-// The member type of a value struct T, which registers its members in initializeMemberSet(version, set).
+// The member type of a value struct T. T adds its members in initializeMemberSet(version, set).
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Migration/MigrationHelper.h"
 #include "DataModel/Visitor/VisitorContext.h"
@@ -8,19 +8,19 @@
 #include <string>
 
 namespace Qv {
-// A struct may keep its stored version and a helper of its own making in fields. Then migratingVersion() and
-// migrationHelper() give references to them, and each class of a hierarchy has its own.
+// A struct may keep its stored version and its migration helper in fields of its own. Then migratingVersion() and
+// migrationHelper() must return references to them. Each class of a hierarchy has its own fields.
 template <class T>
 concept MigratingValue = requires(T& value) {
   { value.migratingVersion() } -> std::same_as<std::uint32_t&>;
   { value.migrationHelper() } -> std::same_as<MigrationHelper*&>;
 };
 
-// T may also have toString(), and when others derive from it a virtual queryMTInterface(const ValueMetaType*).
-// A base struct has to lie at the address of the whole value, since its hooks are given that address.
-// A struct with older versions may have a QV_MIGRATION_HELPER and a public conversion,
+// T may also have toString(). A base struct of others needs a virtual queryMTInterface(const ValueMetaType*), and must
+// begin at the address of the whole value, since its hooks get that address.
+// If older versions of T exist in files, T may have a QV_MIGRATION_HELPER and a public conversion function,
 //   EMigrationStatus postMigrate(std::uint32_t storedVersion, const VisitorContext& context);
-// whose answer eIncomplete keeps the helper for a migrator.
+// If it returns eIncomplete, the helper is kept for a migrator.
 template <class T>
 class ConcreteValueMetaType : public ValueMetaType {
 public:
@@ -29,7 +29,7 @@ public:
       : ValueMetaType(UniqueString::find(identifier, true), className + std::string("ValueMetaType"), version,
                       className, baseIdentifier, addInIdentifier) {}
 
-  // The last step of the constructors of structs that are a MigratingValue.
+  // A MigratingValue must call this at the end of its constructors.
   void initializeValue(T* p) {
     initializeMemberSetIfNeeded(p);
     p->migratingVersion() = version();

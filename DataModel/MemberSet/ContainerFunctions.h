@@ -17,7 +17,7 @@
 #include <vector>
 
 namespace Qv {
-// For a field of type T, or an array of T.
+// Functions for a field of type T, or an array of T.
 template <class T>
 struct StorageFunctions {
   using Table = TemplatizedFunctions::Table;
@@ -44,7 +44,7 @@ struct SequenceFunctions : StorageFunctions<C> {
   static void instances(Table table, const void* p, Context, bool, Visitor* visitor) {
     std::uint32_t index = 0;
     for (auto&& element : *const_cast<C*>(static_cast<const C*>(p))) {
-      if constexpr (isBits) {  // a bit has no address
+      if constexpr (isBits) {  // A bit has no address, so a copy of it is visited.
         bool value = element;
         table.visitElement(&value, index++, visitor);
         element = value;
@@ -75,7 +75,7 @@ struct SequenceFunctions : StorageFunctions<C> {
   }
 };
 
-// A fixed array in place, or a pointer to elements on the heap.
+// Functions for an array of fixed size inside the object, and for a pointer to elements on the heap.
 template <class T>
 struct ArrayFunctions : StorageFunctions<T> {
   using typename StorageFunctions<T>::Table;
@@ -137,8 +137,8 @@ struct PairFunctions : StorageFunctions<std::pair<K, V>> {
   }
 };
 
-// Sets and maps, ordered or hashed, single or multi. Their elements can't be read in place, so a read fills a vector of
-// changeable elements first, which the visitor context keeps until all of them have been read.
+// Functions for sets and maps of all kinds. Their elements can't be changed in place. So a read puts the elements into
+// a vector first, which the visitor context keeps until all of them have been read.
 template <class C>
 struct SetFunctions : StorageFunctions<C> {
   using typename StorageFunctions<C>::Table;
@@ -187,7 +187,7 @@ struct SetFunctions : StorageFunctions<C> {
     if (Staging* const staged = staging(table, p, context)) fill(*static_cast<C*>(p), *staged);
     context.popStaging(&table, p);
   }
-  // Inserts the elements anew after they have changed in place, as references do when their targets come into memory.
+  // Inserts all elements again after they may have changed. References change when their targets are loaded.
   static void postProcess(Table, void* p, Context, bool) {
     C& container = *static_cast<C*>(p);
     Staging elements;
@@ -220,8 +220,8 @@ private:
   static constexpr bool takesSeveral =
       std::same_as<decltype(std::declval<C&>().insert(std::declval<typename C::value_type>())), typename C::iterator>;
 
-  // The order of hashed elements depends on how they came in. They are visited in the order of their keys, or of the
-  // hashes of keys that have no order, so that equal data gives equal files and texts. Elements with the same key keep
+  // The order of hashed elements depends on their history. So they are visited in the order of their keys, or of the
+  // hashes of keys that have no order. Then equal data gives equal files and texts. Elements with the same key keep
   // their order.
   template <class Visit>
   static void visitSorted(const C& container, Visit visit) {
@@ -243,9 +243,9 @@ private:
     else
       return element.first;
   }
-  // Of elements with the same key the first stays, unless the container takes several. Stored elements mostly come in
-  // order, so the end is the best guess for their place. A hashed container puts a new element before the others with
-  // its key, so these come in reverse.
+  // If the container allows each key only once, the first element with a key stays. Most elements are stored in order,
+  // so the end is the best hint for their place. A hashed container puts a new element before others with the same key,
+  // so there they are inserted in reverse order.
   static void fill(C& container, Staging& elements) {
     container.clear();
     if constexpr (isHashed) container.reserve(elements.size());

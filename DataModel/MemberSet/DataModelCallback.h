@@ -1,5 +1,5 @@
 #pragma once
-// Hooks that a class attaches to its meta type, run around load, save, migration, copy and paste, and JSON.
+// Hooks that a class attaches to its meta type. They are called around load, save, migration, copy, paste and JSON.
 #include <atomic>
 #include <cstdint>
 
@@ -15,12 +15,13 @@ class Segment;
 class Visitor;
 class VisitorContext;
 
-// One static object per class, which initializeMemberSet attaches: s_metaType()->dataModelCallback(&callback).
-// Hooks of values get the value's address. The hooks of a load and a save may run on several threads at once, each for
-// another entity. They can only append to the streams that they write to. preSave and postSave also run when a state is
-// kept for undo. postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so
-// the hook of an entity must not move or delete a value that is still to get its own. postClonePaste doesn't run for
-// values in sets and maps: the hook of their entity has to look after them.
+// Make one static object for each class, and attach it in initializeMemberSet:
+// s_metaType()->dataModelCallback(&callback). Hooks of values get the value's address.
+// The hooks of a load or a save may run on several threads at once, each for another entity. They may only append to
+// their stream. preSave and postSave also run when a state is recorded for undo.
+// postSegmentLoad runs when all segments of a load have been read, first for all entities and then for the values. So
+// the hook of an entity must not move or delete a value whose hook is still to come.
+// postClonePaste isn't called for values in sets and maps. The hook of their entity must take care of them.
 class DataModelCallback {
 public:
   DataModelCallback() = default;
@@ -29,12 +30,13 @@ public:
   DataModelCallback(const DataModelCallback&) = default;
   DataModelCallback& operator=(const DataModelCallback&) = default;
 
-  // While this is set, visit() replaces the walk over a value's members.
+  // With true, the library calls visit() instead of walking over a value's members.
   void overrideVisitable(bool override) { m_bOverrideVisitable = override; }
   bool overrideVisitable() const { return m_bOverrideVisitable; }
 
-  // These hooks cost work for every object of a segment, so they run only when asked for. The first is not for classes
-  // with many objects: each backup runs it for all of them, one after another, while the UI thread stands still.
+  // These hooks cost time for every object of a segment. So they are called only if the class asks for them here. Don't
+  // use preSegmentSave for classes with many objects: each backup calls it for one object after the other, while the UI
+  // thread stands still.
   void performPreSegmentSave() {
     m_bPerformPreSegmentSave = true;
     s_bPerformsPreSegmentSave.store(true, std::memory_order_relaxed);
@@ -42,7 +44,7 @@ public:
   void performPostSegmentLoad() { m_bPerformPostSegmentLoad = true; }
   void performPreCloneCopy() { m_bPerformPreCloneCopy = true; }
   void performPostClonePaste() { m_bPerformPostClonePaste = true; }
-  // Whether the callback of any class has asked for that hook.
+  // Whether any class has asked for preSegmentSave.
   static bool performsPreSegmentSave() { return s_bPerformsPreSegmentSave.load(std::memory_order_relaxed); }
   bool shouldPerformPreSegmentSave() const { return m_bPerformPreSegmentSave; }
   bool shouldPerformPostSegmentLoad() const { return m_bPerformPostSegmentLoad; }
@@ -54,7 +56,7 @@ public:
   void preSave(Entity* p, IWriteStreamBase* stream, Context context) { onPreSave(p, stream, context); }
   void postSave(const void* p, Context context) { onPostSave(p, context); }
   void postSave(Entity* p, IWriteStreamBase* stream, Context context) { onPostSave(p, stream, context); }
-  // The version is the one that the object was stored with.
+  // `version` is the version in which the object was stored.
   void preLoad(void* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
     onPreLoad(p, version, stream, context);
   }

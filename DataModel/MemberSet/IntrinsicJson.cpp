@@ -1,4 +1,4 @@
-// Single values in JSON.
+// The conversion of single values to and from JSON.
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Stream/JSONGetStream.h"
@@ -17,14 +17,14 @@ namespace Qv {
 namespace {
 using boost::uuids::uuid;
 
-// JSON has no words for numbers that are not finite.
+// JSON can't represent infinite numbers and NaN, so they become null.
 std::string numberText(double number, int digits) {
   if (!std::isfinite(number)) return "null";
   char text[32];
   return {text, std::to_chars(text, text + sizeof text, number, std::chars_format::general, digits).ptr};
 }
 
-// Small types take the low bits of numbers that have at most 32 bits.
+// Types of up to 32 bits accept all numbers that fit into 32 bits, signed or unsigned, and keep the low bits.
 template <class T>
 bool readInteger(const JSONRef& json, T& value) {
   if constexpr (std::is_same_v<T, uint64>)
@@ -59,8 +59,8 @@ bool readValue(const JSONRef& json, T& value) {
   }
 }
 
-// In a list, null stands for a number that is not finite, as numberText writes it. True when the text has such a null:
-// the value is not finite then.
+// In a list, null stands for a number that is not finite (see numberText). The result is true when the JSON has such a
+// null. Then the value isn't finite either.
 template <class T>
 bool setNotFinite(T& value, JSONSetStream* stream, const VisitorContext& context) {
   if constexpr (std::is_floating_point_v<T>) {
@@ -101,7 +101,7 @@ void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* stream, const Visi
     else if constexpr (std::is_same_v<T, std::wstring>)
       stream->addQuotedText(ToHString(value));
     else if constexpr (std::is_same_v<T, void*>)
-      stream->addText("null");  // an address means nothing outside the process
+      stream->addText("null");  // An address is useless outside the process.
     else
       stream->addText('"' + HStringfromUuid(value) + '"');
   });

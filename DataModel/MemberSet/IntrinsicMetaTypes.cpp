@@ -17,7 +17,7 @@ namespace {
 using boost::uuids::uuid;
 
 template <class T>
-struct Traits;  // kind, text of the identifier, and of the value
+struct Traits;  // Has the kind of T, its name in the identifier, and the text of a value.
 #define X(T, enumerator, text)                                      \
   template <>                                                       \
   struct Traits<T> {                                                \
@@ -127,7 +127,7 @@ IntrinsicMetaType<T>* IntrinsicMetaType<T>::get() {
   return &instance;
 }
 
-// The identifier of the type of untyped pointers is the plain one, without a suffix.
+// The identifier for untyped pointers has no suffix.
 template <class T>
 IntrinsicMetaType<T>::IntrinsicMetaType()
     : IntrinsicMetaTypeBase(

@@ -9,7 +9,7 @@ class IBinaryReadStream;
 class IBinaryWriteStream;
 class JSONRef;
 
-// All types of single values, each with its kind and the text that names it.
+// All types of single values, each with its kind and its name in texts.
 #define QV_INTRINSICS(X)                   \
   X(bool, eBool, "bool")                   \
   X(char, eInt8, "int8")                   \
@@ -40,7 +40,7 @@ public:
     eUint32,
     eUint64,
     eFloat,
-    eDouble,  // collections of the kinds up to here are stored as one block
+    eDouble,  // Collections of the kinds up to here are stored as one block.
     eHString,
     eIString,
     eUuid,
@@ -49,19 +49,20 @@ public:
   EIntrinsic intrinsic() const { return m_intrinsic; }
   bool isNumber() const { return m_intrinsic <= eDouble; }
 
-  virtual bool equals(const void* a, const void* b, const VisitorContext& context) = 0;  // exact: NaN equals nothing
+  // Compares exactly: NaN equals nothing.
+  virtual bool equals(const void* a, const void* b, const VisitorContext& context) = 0;
   virtual bool less(const void* a, const void* b, const VisitorContext& context) = 0;
   virtual void copy(const void* source, void* target, const VisitorContext& context) = 0;
   virtual void restore(void* target, const void* source, const VisitorContext& context) = 0;
 
-  // These read and write binary streams without the detour over the member type. The last two are for numbers that lie
-  // side by side.
+  // These functions read and write binary streams directly. readNumbers() and writeNumbers() are for numbers in a
+  // contiguous array.
   static void read(EIntrinsic kind, void* p, const IBinaryReadStream* stream);
   static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* stream);
   static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* stream);
   static void writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count, IBinaryWriteStream* stream);
-  bool acceptsJSON(const JSONRef& json) const;  // whether it can be read as a value of this type
-  // The form in XML streams. A text that is no such value throws.
+  bool acceptsJSON(const JSONRef& json) const;  // Whether the JSON can be read as a value of this type.
+  // Convert a value to and from its form in XML streams. fromText() throws when the text isn't a value of this kind.
   static std::string toText(EIntrinsic kind, const void* p);
   static void fromText(EIntrinsic kind, void* p, const std::string& text);
 
@@ -75,8 +76,9 @@ protected:
   void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
 private:
+  // Calls function(T&) for the value at p.
   template <class Function>
-  static auto withValue(EIntrinsic kind, void* p, Function&& function) {  // function(T&) for the value at p
+  static auto withValue(EIntrinsic kind, void* p, Function&& function) {
     switch (kind) {
 #define X(T, enumerator, text) \
   case enumerator: return function(*static_cast<T*>(p));
@@ -89,7 +91,7 @@ private:
   EIntrinsic m_intrinsic;
 };
 
-// Exists for the types of EIntrinsic.
+// Exists for all types in QV_INTRINSICS.
 template <class T>
 class IntrinsicMetaType : public IntrinsicMetaTypeBase {
 public:
@@ -103,7 +105,7 @@ public:
 protected:
   std::uint64_t doSizeInBytes(const VisitorContext&) override { return sizeof(T); }
   void* doConstruct() override;
-  void* doConstruct(void* p, const VisitorContext& context) override;  // numbers stay as they are
+  void* doConstruct(void* p, const VisitorContext& context) override;  // Leaves numbers uninitialized.
   void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
   void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;

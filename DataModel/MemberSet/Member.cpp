@@ -64,7 +64,7 @@ VisitorResult Member::accept(Visitor* visitor, bool returnPass) {
     tracePersistence(context, *this);
   }
   const VisitorResult result = visitor->visit(this, returnPass);
-  // Without children there is no way back up on which to take the address away.
+  // When the children are skipped, the visitor doesn't come back to this node. So the address is removed here.
   if (returnPass || result.isSet(VisitorResult::eSkipChildren)) context.popRealAddress(this);
   return result;
 }

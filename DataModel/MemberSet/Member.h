@@ -1,5 +1,5 @@
 #pragma once
-// One persisted field of a class: its id, its type, and where it lies inside an object.
+// One persisted field of a class: its id, its type, and its position in an object.
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/IVisitable.h"
 
@@ -12,16 +12,17 @@ class MemberSet;
 
 class Member : public IVisitable {
 public:
+  // Most of these options decide which walks over an object include the member.
   enum EMemberOption : std::uint32_t {
-    // A member without ePersist takes part only in the walks for which eClone or eUndoRedo is set.
-    ePersist = 1,                 // part of every walk
-    eClone = 2,                   // walked while cloning, copying an asset into a document or loading a copy
-    eSkipOnClone = 4,             // never walked while cloning
-    eNoFollowOnClone = 8,         // while cloning the value is written, what it refers to is not copied
-    eUndoRedo = 16,               // walked during undo, redo and abort
-    eDataTraversal = 32,          // the data-traversal dump descends into the value
-    eRefToTransientAllowed = 64,  // a reference into a transient segment may be saved
-    eInMigrationHelper = 128      // of an older version; its data lies in the helper of the object
+    // Included in every walk. Without this option, a member is included only in the walks of eClone and eUndoRedo.
+    ePersist = 1,
+    eClone = 2,            // Included in cloning, in copying an asset into a document, and in loading such a copy.
+    eSkipOnClone = 4,      // Not included in cloning. This is stronger than the other options.
+    eNoFollowOnClone = 8,  // When the value is cloned, the entities to which it refers are not copied.
+    eUndoRedo = 16,        // Included in undo, redo and abort.
+    eDataTraversal = 32,   // The data-traversal dump shows the inside of the value.
+    eRefToTransientAllowed = 64,  // A reference into a transient segment may be saved.
+    eInMigrationHelper = 128  // The member belongs to an older version. Its data is in the object's migration helper.
   };
   static constexpr std::uint32_t defaultOptions = ePersist | eClone | eUndoRedo | eDataTraversal;
 
@@ -29,20 +30,21 @@ public:
   const std::string& id() const { return m_id; }
   const std::string& scriptId() const { return m_scriptId; }
   std::uint64_t offsetToData() const { return m_offsetToData; }
-  std::uint64_t offsetToImpl() const { return m_offsetToImpl; }  // of the pointer to the implementation; 0: none
+  // The offset of the pointer to the implementation object; 0 when there is none.
+  std::uint64_t offsetToImpl() const { return m_offsetToImpl; }
   const std::string& debugTypename() const { return m_debugTypename; }
   MemberMetaType* meta() const { return m_pMeta; }
   MemberSet* memberSet() const { return m_pMemberSet; }
 
-  // For the registration only, before the set is ready.
+  // Only for the registration, before the set is ready.
   void set(std::uint32_t bits);
   void clear(std::uint32_t bits);
   bool isSet(std::uint32_t bits) const { return (m_options & bits) == bits; }
 
-  // The member's data inside the object that the visit is in.
+  // The address of the member's data in the object that is being visited.
   void* realAddress(const VisitorContext& context) const;
   const void* data(const VisitorContext& context) const { return realAddress(context); }
-  // For references: tells whether an entity is of the declared class. Null: any is.
+  // For references: a function that tells whether an entity has the declared class. Null allows all entities.
   void acceptsTarget(TargetTest test) { m_acceptsTarget = test; }
   TargetTest targetTest() const { return m_acceptsTarget; }
   std::wstring toString() const;

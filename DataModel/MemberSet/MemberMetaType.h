@@ -1,5 +1,5 @@
 #pragma once
-// How one kind of persisted value is sized, built, loaded, saved, visited, printed and converted to and from JSON.
+// A kind of persisted value: how values are created, loaded, saved, visited, printed, and converted to and from JSON.
 #include "Platform/Objects/MetaType.h"
 
 #include <cstdint>
@@ -17,17 +17,18 @@ class TemplatizedFunctions;
 class Visitor;
 class VisitorContext;
 
-// Member types are process-wide singletons without state of their own, used from any thread. p is always the address of
-// a value of the type.
+// There is one object of each member type in the process. It has no state, and any thread may use it. The parameter p
+// is always the address of a value of this type.
 class MemberMetaType : public MetaType {
 public:
   enum EType : std::uint32_t { eIntrinsic, eCollection, ePair, eValueType, eStrongRef, ePassiveRef };
 
-  // The member type registered under the identifier, which has to be one of a member type; null when there is none.
+  // Finds the member type with this identifier. Null when none is registered. The identifier must not be that of
+  // another kind of meta type.
   static MemberMetaType* find(const UniqueString* identifier);
-  // What the visit is at: (true, member, null) or (false, null, nested member).
+  // The node that is being visited: (true, member, null) or (false, null, nested member).
   static std::tuple<bool, Member*, NestedMember*> currentTarget(const VisitorContext& context);
-  // The callbacks of the collection or pair that the visit is at.
+  // The callbacks of the collection or pair that is being visited.
   static TemplatizedFunctions* currentTemplatizedFunctions(const VisitorContext& context);
 
   EType type() const { return m_type; }
@@ -39,8 +40,9 @@ public:
   bool isPassiveRef() const { return m_type == ePassiveRef; }
 
   std::uint64_t sizeInBytes(const VisitorContext& context) { return doSizeInBytes(context); }
-  void* construct() { return doConstruct(); }  // on the heap; destruct frees it
-  void* construct(void* p, const VisitorContext& context) { return doConstruct(p, context); }  // in the storage at p
+  void* construct() { return doConstruct(); }  // Makes a value on the heap. destruct() deletes it.
+  // Makes a value in the storage at p.
+  void* construct(void* p, const VisitorContext& context) { return doConstruct(p, context); }
   void load(void* p, const IReadStreamBase* stream, const VisitorContext& context) { doLoad(p, stream, context); }
   void save(const void* p, IWriteStreamBase* stream, const VisitorContext& context) { doSave(p, stream, context); }
   void visitChildren(void* p, Visitor* visitor, const VisitorContext& context) { doVisitChildren(p, visitor, context); }

@@ -26,7 +26,8 @@ std::uint64_t offsetFromPointers(const void* field, const void* base) {
 }
 
 MemberSet::~MemberSet() {
-  for (Member* member : m_orderedMembers) member->deleteMe();  // also those whose id was taken by a later one
+  // Also deletes members whose id was given to a later member.
+  for (Member* member : m_orderedMembers) member->deleteMe();
 }
 
 // Filling
@@ -35,7 +36,7 @@ void MemberSet::fillLocked(const std::function<void()>& fill) {
   ScopedLock lock(m_mutex, ScopedLock::eReader);
   if (isReady()) return;
   lock.upgradeToWriter();
-  if (isReady()) return;  // somebody else was faster
+  if (isReady()) return;  // Another thread has filled the set meanwhile.
   if (!initialized()) fill();
   markReady();
 }
@@ -185,7 +186,7 @@ void MemberSet::prepareWalks() {
   m_bPlain = true;
   for (auto& steps : m_walks) steps.clear();
   for (const auto& [id, member] : m_members) {
-    if (!member->meta()) continue;  // a field of unknown type is only listed
+    if (!member->meta()) continue;  // Members of unknown type are listed, but never visited.
     const Step step = makeStep(member);
     m_bPlain = m_bPlain && step.isPlain;
     for (std::size_t purpose = 0; purpose < purposes; ++purpose)
@@ -221,7 +222,7 @@ inline void* MemberSet::Step::data(void* object) const {
 }
 
 void MemberSet::visitDirectly(Visitor* visitor, const VisitorContext& context, void* object) {
-  fillOnce([] {});  // sets that were filled without it
+  fillOnce([] {});  // Some sets were filled without fillOnce(). This prepares their walks.
   for (const Step& step : m_walks[purpose(context)]) {
     if (step.isPlain && visitor->m_bFindsStrongRefs) continue;
     void* const data = step.data(object);

@@ -1,5 +1,5 @@
 #pragma once
-// The persisted members that one class adds to those of its base class.
+// The persisted members of one class, without those of its base class.
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/Visitor/IVisitable.h"
 #include "Platform/Objects/Locks.h"
@@ -20,9 +20,9 @@ class MemberMetaType;
 class MetaType;
 class ValueMetaType;
 
-// A set is filled once, then read by any number of threads without a lock. Members are stored in the byte order of
-// their ids, and the ids themselves are not stored: adding, removing or retyping a member, or giving it an id that
-// changes the order, needs a new version of the class. Most classes only call addNewMember, in their
+// A set is filled once. Then any number of threads can read it without a lock. Members are stored in the byte order of
+// their ids, and the ids themselves are not stored. So a class needs a new version whenever a member is added or
+// removed, changes its type, or gets an id that changes the order. Most classes only call addNewMember, in their
 // initializeMemberSet.
 class MemberSet : public IVisitable {
 public:
@@ -31,47 +31,48 @@ public:
   MemberSet(const MemberSet&) = delete;
   MemberSet& operator=(const MemberSet&) = delete;
 
-  // Filling. A class calls fillOnce in its constructors. `fill` runs for its first object only, however many threads
-  // make one at the same time. It initializes the set with that object, in which the places of the members are measured
-  // for all others, adds the members and sets the base.
+  // Filling. A class calls fillOnce in its constructors. `fill` runs only for the first object of the class, even if
+  // several threads make one at the same time. It initializes the set with that object, adds the members, and sets the
+  // base. The positions of the members are measured in that object, and are valid for all others.
   template <class Fill>
   void fillOnce(Fill&& fill) {
     if (!isReady()) fillLocked(std::forward<Fill>(fill));
   }
-  void markReady();  // for sets that are filled otherwise, under a lock of their owner's
+  void markReady();  // For a set that is filled without fillOnce(). Its owner must hold a lock while it does that.
   bool isReady() const { return m_bReady.load(std::memory_order_acquire); }
   void initialize(void* object, const char* className);
   void initialize(Entity* object, const char* className) { initialize(static_cast<void*>(object), className); }
   bool initialized() const { return m_pBaseToInitialize != nullptr; }
-  // The field lies in the object that the set was initialized with. If it lies in an implementation object instead,
-  // `impl` is the address of the pointer to that. The set owns the member, and the member owns the functions.
+  // The field must lie in the object with which the set was initialized. If it lies in an implementation object
+  // instead, `impl` is the address of the pointer to that object. The set owns the member, and the member owns the
+  // functions.
   Member* addNewMember(const std::string& id, void* field, const char* typeName, MemberMetaType* meta,
                        TemplatizedFunctions* functions, const std::string& scriptId = {}, void** impl = nullptr);
-  // The same with type name, member type and functions taken from the field's type; include MemberTypes.h.
+  // Does the same, but finds the type name, member type and functions by the field's type. Include MemberTypes.h for
+  // it.
   template <class T>
   Member* addNewMember(const std::string& id, T* field, const std::string& scriptId = {}, void** impl = nullptr);
 
-  // Look-ups answer null for an unknown id. The first two go on in the base sets.
+  // These return null for an unknown id. The first two also search the base sets.
   Member* member(const std::string& id) const;
   Member* operator[](const std::string& id) const { return member(id); }
   Member* memberFromScriptId(const std::string& scriptId) const;
-  Member* member(std::uint32_t index) const { return m_orderedMembers[index]; }  // in the order of registration
+  Member* member(std::uint32_t index) const { return m_orderedMembers[index]; }  // In the order of registration.
   std::uint32_t size() const { return static_cast<std::uint32_t>(m_members.size()); }
   const std::map<std::string, Member*>& members() const { return m_members; }
 
-  // Addresses.
   void* memberData(const Member* member, void* object) const;
   void* memberData(const std::string& id, void* object) const { return memberData(member(id), object); }
   static void* voidPointerFromOffset(std::uint64_t offset, void* base);
-  void* realBaseAddress(Entity* entity) const;  // where this set's offsets apply
+  void* realBaseAddress(Entity* entity) const;  // The address to which the offsets of this set must be added.
   void* realBaseAddress(void* value) const;
-  void* holderAddress(const VisitorContext& context) const;  // the same for the object that the visit is in
+  void* holderAddress(const VisitorContext& context) const;  // The same address for the object that is being visited.
 
   MemberSet* base() const { return m_pBase; }
   void base(MemberSet* object) { m_pBase = object; }
   MetaType* meta() const { return m_pMeta; }
   void meta(MetaType* memberMeta);
-  EntityMetaType* entityMetaType() const { return m_pEntityMetaType; }  // null for the set of a value struct
+  EntityMetaType* entityMetaType() const { return m_pEntityMetaType; }  // Null for the set of a value struct.
   const std::string& name() const { return m_name; }
   LockWord& mutex() { return m_mutex; }
   std::wstring toString() const;
@@ -79,26 +80,27 @@ public:
 
   VisitorResult accept(Visitor* visitor, bool returnPass) override;
   void visitChildren(Visitor* visitor, const VisitorContext& context) override;
-  void visitDirectly(Visitor* visitor, const VisitorContext& context, void* object);  // for the visitor
-  bool isPlain() const { return m_bPlain; }  // holds neither references nor value structs
-  bool storesBytes() const;  // true when its members surely take a byte in a stream; the set has to be ready
+  void visitDirectly(Visitor* visitor, const VisitorContext& context, void* object);  // Only for the visitor.
+  bool isPlain() const { return m_bPlain; }  // True when no member contains references or value structs.
+  bool storesBytes() const;  // True when the members always take at least one byte in a stream. The set must be ready.
   void* identity() override { return this; }
   EType type() const override { return eMemberSet; }
 
 private:
   friend class Member;
   enum EStep : std::uint8_t { eSingleValue, eWhole, eHasChildren };
-  // A member as a walk meets it.
+  // A member, prepared for a fast walk.
   struct Step {
     Member* member;
     std::uint64_t offsetToData;
     std::uint64_t offsetToImpl;
-    std::uint32_t intrinsic;  // the IntrinsicMetaTypeBase::EIntrinsic of a single value
+    std::uint32_t intrinsic;  // The IntrinsicMetaTypeBase::EIntrinsic of a single value.
     EStep kind;
-    bool isPlain;  // holds neither references nor value structs
+    bool isPlain;  // True when the member contains neither references nor value structs.
     void* data(void* object) const;
   };
-  static constexpr std::size_t purposes = 8;  // cloning, copying an asset, undo: which members are walked
+  // The number of combinations of cloning, copying an asset, and undo. They decide which members are visited.
+  static constexpr std::size_t purposes = 8;
   static std::size_t purpose(const VisitorContext& context);
   static bool isWalked(const Member& member, std::size_t purpose);
   void fillLocked(const std::function<void()>& fill);
@@ -113,9 +115,9 @@ private:
   MetaType* m_pMeta = nullptr;
   MemberSet* m_pBase = nullptr;
   LockWord m_mutex;
-  EntityMetaType* m_pEntityMetaType = nullptr;  // m_pMeta, cast once
+  EntityMetaType* m_pEntityMetaType = nullptr;  // The same object as m_pMeta.
   ValueMetaType* m_pValueMetaType = nullptr;
-  std::atomic<bool> m_bReady = false;  // members and base are there
+  std::atomic<bool> m_bReady = false;  // True when all members have been added and the base is set.
   std::array<std::vector<Step>, purposes> m_walks;
   bool m_bPlain = false;
 };

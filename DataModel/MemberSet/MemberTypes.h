@@ -1,6 +1,6 @@
 #pragma once
-// Typed registration of members: set->addNewMember("name", &m_name) finds the member type of the field and makes the
-// callbacks of containers. Include it where a class registers its members.
+// Typed registration of members: set->addNewMember("name", &m_name) finds the right member type for the field, and
+// makes the callbacks of containers. Include this header where a class registers its members.
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/ContainerFunctions.h"
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
@@ -16,8 +16,8 @@
 #include <typeinfo>
 
 namespace Qv {
-// What a member of type T needs: its member type, new callbacks or null, and for references the test of their targets.
-// The general case is a value struct, whose s_metaType() gives its member type.
+// Describes a member of type T: its member type, new callbacks or null, and for references the test of their targets.
+// This general case is for value structs, whose s_metaType() is their member type.
 template <class T>
 struct MemberType {
   static MemberMetaType* meta() { return T::s_metaType(); }
@@ -30,8 +30,9 @@ struct PlainMemberType {
   static constexpr TargetTest acceptsTarget = nullptr;
 };
 
+// A pointer is stored as an address. That is useful only for objects that stay in memory.
 template <class T>
-struct MemberType<T*> : PlainMemberType {  // stored as an address, for what stays in memory
+struct MemberType<T*> : PlainMemberType {
   static MemberMetaType* meta() { return IntrinsicVoidPtrMetaType::get(); }
 };
 
@@ -43,8 +44,8 @@ struct MemberType<T*> : PlainMemberType {  // stored as an address, for what sta
 QV_INTRINSICS(X)
 #undef X
 
-// Enumerations and all other integers, such as std::int64_t and std::size_t, are stored as the intrinsic of their size
-// and sign.
+// All other integers, such as std::int64_t and std::size_t, are stored like the intrinsic type of the same size and
+// sign. So are enumerations.
 template <class T>
 requires std::is_integral_v<T>
 struct MemberType<T> : PlainMemberType {
@@ -70,7 +71,8 @@ struct MemberType<T> : MemberType<std::underlying_type_t<T>> {
 template <class T>
 struct ReferenceMemberType {
   static TemplatizedFunctions* functions() { return nullptr; }
-  template <class Target>  // Entity, which is not complete here
+  // Target is Entity. The template allows that Entity is incomplete here.
+  template <class Target>
   static bool isOfClass(Target* target) {
     if constexpr (std::same_as<T, Target>)
       return true;
@@ -88,7 +90,7 @@ struct MemberType<PassiveRef<T>> : ReferenceMemberType<T> {
   static MemberMetaType* meta() { return PassiveRefMetaType::get(); }
 };
 
-// Containers. The element's description hangs below the container's.
+// Containers. The functions for a container own the functions for its elements.
 template <class T, class Element>
 TemplatizedFunctions* makeFunctions() {
   auto* const functions = new TemplatizedFunctions(T::callbacks());
@@ -165,16 +167,16 @@ Member* MemberSet::addNewMember(const std::string& id, T* field, const std::stri
   return member;
 }
 
-// A field of the implementation object that the class keeps in `impl`.
+// Adds a field of the implementation object to which the member `impl` of the class points.
 template <class T, class Impl>
 Member* addImplMember(MemberSet* set, const std::string& id, T* field, std::unique_ptr<Impl>& impl) {
   static_assert(sizeof impl == sizeof(void*), "the member set reads the pointer in its place");
   return set->addNewMember(id, field, {}, reinterpret_cast<void**>(&impl));
 }
 
-// A pointer to an array made by new[] whose length is the unsigned member countId, and which the class deletes. Members
-// are read in the order of their ids, so the count's id has to sort before the array's; otherwise an alert is raised,
-// and the set lists the array but never stores it. An array that is null is read back with the count 0.
+// Adds a pointer to an array that was made by new[]. The unsigned member `countId` holds its length, and the class
+// deletes it. Members are read in the order of their ids, so the id of the count must sort before the id of the array.
+// Otherwise there is an alert, and the array is listed but never stored. A null array is read back with the count 0.
 template <class T>
 Member* addVariableArray(MemberSet* set, const std::string& id, T** field, const std::string& countId) {
   if (!QV_CHECK(countId < id, "The id of a count must sort before the id of its array: " + id))
@@ -185,7 +187,7 @@ Member* addVariableArray(MemberSet* set, const std::string& id, T** field, const
                            functions);
 }
 
-// A pointer to an object made by new, or null, which the class deletes.
+// Adds a pointer to an object that was made by new, or null. The class deletes the object.
 template <class T>
 Member* addPrivatePointer(MemberSet* set, const std::string& id, T** field) {
   TemplatizedFunctions* const functions = makeFunctions<ArrayFunctions<T>, T>();

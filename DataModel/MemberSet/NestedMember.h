@@ -1,5 +1,6 @@
 #pragma once
-// One element of a collection or one half of a pair, shown to a visitor; it lives for that visit only.
+// One element of a collection, or one half of a pair, while a visitor visits it. The object exists only during that
+// visit.
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/IVisitable.h"
 
@@ -20,12 +21,12 @@ public:
   NestedMember(void* data, MemberMetaType* meta, bool isPairMember, std::uint32_t index)
       : NestedMember(data, meta, nullptr, isPairMember, index) {}
 
-  void visit(Visitor* visitor);  // the whole visit: down, children, back up
+  void visit(Visitor* visitor);  // Does the whole visit: this node, its children, and the way back up.
   void* data() const { return m_pData; }
   MemberMetaType* meta() const { return m_pMeta; }
   bool IsPairMember() const { return m_bPairMember; }
   std::uint32_t index() const { return m_index; }
-  // For references: tells whether an entity is of the declared class. Null: any is.
+  // For references: a function that tells whether an entity has the declared class. Null allows all entities.
   TargetTest targetTest() const { return m_acceptsTarget; }
   std::wstring toString() const;
   std::wstring toString(const VisitorContext& context) const;
@@ -39,7 +40,7 @@ public:
 private:
   void* m_pData;
   MemberMetaType* m_pMeta;
-  TemplatizedFunctions* m_pTemplatizedFunctions;  // of a collection inside a collection; not owned
+  TemplatizedFunctions* m_pTemplatizedFunctions;  // Set only for a collection inside a collection. Not owned.
   bool m_bPairMember;
   std::uint32_t m_index;
   TargetTest m_acceptsTarget;

@@ -43,7 +43,7 @@ void PairMetaType::doVisitChildren(void* p, Visitor* visitor, const VisitorConte
   value.visit(visitor);
 }
 
-// In JSON an array of two
+// In JSON a pair is an array of two values.
 void PairMetaType::doStartGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addOpeningText("["); }
 void PairMetaType::doEndGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addClosingText("]"); }
 void PairMetaType::doStartSetJSON(void*, JSONSetStream* stream, const VisitorContext&) { stream->pushDown(); }

@@ -1,5 +1,5 @@
 #pragma once
-// The optional trace of what a walk visits, one line a node, indented by its depth.
+// An optional log of all nodes that a walk visits. Each node gets a line, indented by its depth.
 #include "DataModel/Visitor/VisitorContext.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Events/OptionGroups.h"

@@ -1,11 +1,12 @@
+// The place of a target in binary streams:
 //   place = [isCrossAsset: ([file, V>=5: key u64] | segmentId u32, assetGuid wstr),
 //                          sameDocument bool,
 //                          [not sameDocument: [V>3: metaName str], [undo or V<5: linkName wstr], docInfo]]
 //           [not isCrossAsset: otherSegment bool, [otherSegment: segmentId u32]]
 //   docInfo = [A>9: bool, [true: guid wstr, urn wstr]], [A==9 and no link: guid wstr, urn wstr]
-// V is the version of the segment's meta stream, A that of the asset's manifest; undo streams have the current ones. In
-// files that are written now docInfo is false: the table of cross-segment references, which the key belongs to, knows
-// the document.
+// V is the version of the segment's meta stream, A that of the asset's manifest. Undo streams have the current
+// versions. In new files docInfo is always false. There the key leads to the table of cross-segment references, which
+// knows the document.
 #include "DataModel/MemberSet/RefMetaPersister.h"
 
 #include "DataModel/Asset/Asset.h"
@@ -76,11 +77,12 @@ public:
   bool validateEntity(const Segment& target, uint64, const VisitorContext& context) const override {
     const Asset *const source = context.segment()->asset(), *const asset = target.asset();
     const SaveContext* const saveContext = source->impl()->saveContext();
-    const bool isGone = asset && (asset->undone() || asset->isMarkedForDelete());  // no undo reaches the copy
+    // An undo can't bring the target back for the copy.
+    const bool isGone = asset && (asset->undone() || asset->isMarkedForDelete());
     return !saveContext || !(isGone || saveContext->dropXAssetRefsOutsideSave()) ||
            saveContext->bothAssetsSaved(source, asset);
   }
-  // A document into which the asset is copied may have lost the target itself.
+  // The asset may be copied into the document that had the target. But that document may have lost the target since.
   bool validateEntity(const XSegEntityRef& pending, const VisitorContext& context) const override {
     const SaveContext* const saveContext = context.segment()->asset()->impl()->saveContext();
     if (!saveContext || !pending.isInterDocument()) return true;
@@ -91,15 +93,16 @@ public:
   }
 };
 
-// Whether the references of the asset's document lead to that of the other one.
+// Whether the references of the asset, or of its document, lead to the other asset or its document.
 bool isBelow(const Asset* asset, const Asset* other) {
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   return dependencies.isAssetReferenced(asset, other) ||
          dependencies.isDocReferenced(asset->document(), other->document());
 }
 
-// An original and its copies share their identity, also those that a user has made by hand. The references of the own
-// asset tell which one is meant, then those of its document. Null when neither leads to one.
+// Several documents may have the same identity: an original and its copies, even copies made by hand. This returns the
+// document to which the references of the source's asset lead. If there is none, the references of the source's
+// document decide. Null when they lead to none of these documents.
 const Document* findReferenced(const std::vector<Document*>& namesakes, const RefPlace& place, const Segment& own) {
   std::vector<const Document*> referenced;
   for (Document* const document : namesakes)
@@ -112,8 +115,8 @@ const Document* findReferenced(const std::vector<Document*>& namesakes, const Re
   return referenced.empty() ? nullptr : referenced.front();
 }
 
-// A link whose document is missing finds only the version that it names, and never another document of the same
-// identity.
+// The document to which a stored place belongs. If the target of a link is missing, only a document with the version in
+// the link is accepted, and no other document with the same identity.
 const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
   if (const Document* const linked = place.link ? place.link->toDocument() : nullptr) return linked;
   const bool isOfSession = context.isUndoRedoOrAbort() || context.isCloning();
@@ -131,7 +134,7 @@ const Document* findDocument(const RefPlace& place, const VisitorContext& contex
   return Utility::findChildDoc(context.segment()->asset(), place.documentGuid, place.documentUrn, asset);
 }
 
-// Older files named their links after the documents, and may not know their targets.
+// In older files, links are named after their documents, and may not know their targets.
 std::shared_ptr<LinkInfo> findLinkByOldName(const LinkMgr& links, const Segment& own, const Segment& target) {
   for (const std::wstring& name : {LinkMgrImpl::getOldLinkName(target.document(), /*useVersion*/ false),
                                    LinkMgrImpl::getOldLinkName(&own, &target, /*useVersion*/ true)})
@@ -142,8 +145,8 @@ std::shared_ptr<LinkInfo> findLinkByOldName(const LinkMgr& links, const Segment&
   return nullptr;
 }
 
-// The link is that of the asset's own reference to the target, even when it was led to another file: other links may
-// lead to the target by now.
+// The link of the asset's own reference to the target. That link counts even when it was led to another file since,
+// although other links may lead to the target by now.
 std::shared_ptr<LinkInfo> linkOfReference(const LinkMgr& links, const Segment& own, const Asset* target) {
   const XAssetRef* const ref = own.asset()->xAssetRef(target);
   const std::shared_ptr<LinkInfo> link = ref ? ref->link() : nullptr;
@@ -152,7 +155,8 @@ std::shared_ptr<LinkInfo> linkOfReference(const LinkMgr& links, const Segment& o
   return copy && copy->resolvedToPath() == link->resolvedToPath() ? copy : nullptr;
 }
 
-// Files reach a document further down through an indirect link, undo streams any document through a transient one.
+// The link to the target's document. If no link leads there yet, one is made: an indirect link for a file, a transient
+// one for an undo stream.
 std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorContext& context) {
   const Segment& own = *context.segment();
   Document* const source = own.document();
@@ -178,8 +182,9 @@ std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorConte
   return links->impl()->findOrCreateAuxiliaryLink(source, document, /*persistent*/ true);
 }
 
-// When the target's asset is written too, references may name all entities that it has now, else only those that its
-// file has.
+// The first entity id that a reference must not name, since the target's file won't have the entity. If the target's
+// asset is being written, too, its file will have all present entities. Otherwise it only has the entities of the last
+// save.
 uint64 firstLostId(const Asset* source, const Segment& target) {
   Asset* const targetAsset = target.asset();
   const SaveContext* const saveContext = source->impl()->saveContext();
@@ -188,7 +193,7 @@ uint64 firstLostId(const Asset* source, const Segment& target) {
       (targetAsset->document()->documentSaving() &&
        (targetAsset->isDirty(/*askAdapter*/ false) || targetAsset->isSmudge() || !targetAsset->isOnDisk()));
   if (isWrittenToo) return target.getHighestId();
-  // A backup is recovered together with the last backups of the documents that it references.
+  // The backups of referenced documents are recovered together with this one.
   const bool isBackup = saveContext && saveContext->isAutoSaving();
   return std::max(target.impl()->persistedHighestId(), isBackup ? target.impl()->backedUpHighestId() : 0);
 }
@@ -202,7 +207,7 @@ const RefMetaPersister& RefMetaPersister::of(const VisitorContext& context) {
   return context.isCopyingAsset() ? static_cast<const RefMetaPersister&>(copyAsset) : file;
 }
 
-// What is deleted or undone may come back, and the references to it with it.
+// Also finds an asset that is deleted or undone, since it may come back.
 Asset* findAssetByGuid(const Document* document, const boost::uuids::uuid& guid) {
   if (Asset* const asset = document->findInAllAsset(guid)) return asset;
   const std::set<Asset*>& detached = document->impl()->detachedAssets();
@@ -218,15 +223,16 @@ bool isSameDocumentForSave(const Segment* source, const Segment* target) {
 
 // ---- writing ----
 
-// Whether only an undo needs the target's document. The undo then also brings back the reference by which that document
-// is found.
+// Whether the target's document is held open only for a possible undo. That undo will also bring back the reference to
+// the document.
 static bool isHeldForUndo(const Document* document, const Document* target) {
   return std::ranges::any_of(document->impl()->use().heldDocuments(), [&](const Document* held) {
     return held == target || AssetDependencyMgr::get().isDocReferenced(held, target);
   });
 }
 
-// The visitors of undo streams live on while assets and documents come and go, so they remember nothing here.
+// What is known about references to the target's segment. For undo streams this is found out anew each time, since
+// assets and documents may come and go during the life of their visitors.
 RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const VisitorContext& context) const {
   auto& known = context.refPlaces().outgoing;
   if (context.isUndoRedoOrAbort()) known.clear();
@@ -242,7 +248,7 @@ RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const Vis
       AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
     return to;
   if (!isHeldForUndo(own.document(), target.document()))
-    QV_CHECK(Test::TestMgr::testing());  // nobody would find the target's document again
+    QV_CHECK(Test::TestMgr::testing());  // A later open couldn't find the target's document.
   to.firstLostId = 0;
   return to;
 }
@@ -358,7 +364,7 @@ RefPlace readOtherSegment(const IBinaryReadStream* stream, const Segment& own) {
   report(message, ErrorCodeDefMgr::NULL_TARGET_SEGMENT);
 }
 
-// The place of a key is looked for once in a walk.
+// The place that belongs to a key. Each key is looked up only once in a walk.
 const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext& context) {
   const auto [found, isNew] = context.refPlaces().incoming.try_emplace({key, isSameDocument});
   RefPlace& place = found->second;
@@ -418,8 +424,9 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
   return place;
 }
 
-// The other file may have been replaced by one that gives the id to something else. A class that is unknown here tells
-// nothing, and an entity whose own class is unknown stands in as one of its bases.
+// The target's file may have been replaced by one in which another entity has this id. If the stored class is unknown
+// here, it can't be compared. An entity of an unknown class is loaded as one of its base classes, so base classes are
+// accepted.
 const MetaType* RefMetaPersister::otherClassOfTarget(const RefPlace& place, uint64 id, const VisitorContext& context) {
   if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.segment || !place.segment->isBulkLoaded())
     return nullptr;
@@ -452,7 +459,7 @@ bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool s
   return false;
 }
 
-// What another document has deleted or undone stays only for those who reference it already.
+// Whether the asset was deleted or undone in its own document. For assets that reference it already, it still exists.
 static bool isGone(const Asset& asset, const VisitorContext& context) {
   if (asset.impl()->belongsToDocument() || context.isUndoRedoOrAbort() || context.isCloning()) return false;
   const Asset* const own = context.segment()->asset();
@@ -465,13 +472,16 @@ void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const Vi
   Asset* asset = document ? findAssetByGuid(document, guid) : nullptr;
   const bool hasOwnLink = place.link && place.link->isPersistent();
   const XAssetRef* const ref = hasOwnLink ? context.segment()->asset()->xAssetRef(guid, place.link->name()) : nullptr;
-  if (ref && ref->target()) asset = ref->target();  // The link may have been led to another file since.
+  // The link may have been led to another file since. The asset's own reference knows the right target.
+  if (ref && ref->target()) asset = ref->target();
   if (!asset || isGone(*asset, context)) {
-    if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
+    // The asset was deleted. A copy of the file may still have it, but must not be used.
+    if (isOwnDocument) place = {};
     return;
   }
-  // An undo brings back the asset's own reference to the target only after the entity, and that reference may lack its
-  // target. So this one stays pending: the first look at it finds both, unless that would close a cycle.
+  // The asset's own reference may be missing, or have no target yet: an undo restores the entity first and that
+  // reference later. So the entity's reference stays pending. Its first use finds both, unless that would close a
+  // cycle.
   if (hasOwnLink && !(ref && ref->target()) && (ref || context.isUndoRedoOrAbort())) return;
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};

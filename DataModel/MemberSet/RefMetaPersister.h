@@ -1,5 +1,5 @@
 #pragma once
-// The part of a reference's record that says where the target lies when that is not the segment of the record.
+// Reads and writes the place of a reference's target when the target lies in another segment than the reference.
 #include "Platform/Streams/Streams.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -19,55 +19,58 @@ class Segment;
 class VisitorContext;
 class XSegEntityRef;
 
-// Where a record says that its target lies.
+// The place of a target, as a record names it.
 struct RefPlace {
-  Segment* segment = nullptr;      // null: not in memory, or gone; then the rest describes it
-  std::shared_ptr<LinkInfo> link;  // to the target's document; null: that is the own one, or known by its identity
+  Segment* segment = nullptr;  // Null when the segment is not in memory or is gone. Then the other fields describe it.
+  // The link to the target's document. Null when that is the same document, or is known by its identity.
+  std::shared_ptr<LinkInfo> link;
   boost::uuids::uuid documentGuid{};
   std::wstring documentUrn;
   std::wstring assetGuid;
   unsigned int segmentId = 0;
-  std::string metaTypeName;  // of the target's class, for targets in other documents
+  std::string metaTypeName;  // The class of the target, if that lies in another document.
 
   bool isNull() const { return !segment && !link && documentGuid.is_nil(); }
 };
 
-// What a walk has found out about other assets. Many references lead to few of their segments.
+// The places that a walk has found so far. Many references lead to a few segments, so this saves many searches.
 struct RefPlaces {
   struct Outgoing {
     RefPlace place;
-    uint64 firstLostId = ~0ull;  // entities from here on won't be in what is written
+    uint64 firstLostId = ~0ull;  // The file of the target won't have the entities from this id on.
     bool isSameDocument = false;
-    bool isDeclared = false;    // the own asset is known to reference the target's
-    std::optional<uint64> key;  // in the segment's table, once it is written
+    bool isDeclared = false;    // True when the source's asset is known to reference the target's asset.
+    std::optional<uint64> key;  // The key in the segment's table, once it has been written.
   };
   std::unordered_map<const Segment*, Outgoing> outgoing;
-  std::map<std::pair<uint64, bool>, RefPlace> incoming;  // by key, and whether the target is in the own document
+  // The map's key consists of the stored key and of whether the target lies in the same document.
+  std::map<std::pair<uint64, bool>, RefPlace> incoming;
 };
 
-// Files name other assets through the segment's table of cross-segment references, undo streams name them directly, and
-// a copied asset drops references that leave what is copied.
+// There are three kinds of persister. In files, references use the segment's table of cross-segment references. In undo
+// streams, they name the place directly. In a copied asset, references that lead out of the copied assets are dropped.
 class RefMetaPersister {
 public:
-  static const RefMetaPersister& of(const VisitorContext& context);  // the kind that the walk asks for
+  // The persister for the kind of stream that the walk reads or writes.
+  static const RefMetaPersister& of(const VisitorContext& context);
   virtual ~RefMetaPersister() = default;
 
-  // For targets in other segments. False: what is written won't have the target, so the reference becomes null.
+  // For targets in other segments. False when the written file won't have the target. Then the reference becomes null.
   virtual bool validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const;
   virtual bool validateEntity(const XSegEntityRef& pending, const VisitorContext& context) const;
-  // Throws when the segment's asset has not declared that it references the target's.
+  // Throws when the source's asset has not declared a reference to the target's asset.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
-  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // the message of that exception
+  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // The message of that exception.
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;
-  // The class of the target, if the target is loaded and no longer of the class that the record names; else null.
+  // Null when the target has the class that the record names, or isn't loaded. Otherwise the target's present class.
   static const MetaType* otherClassOfTarget(const RefPlace& place, uint64 id, const VisitorContext& context);
-  // False, with an alert, when the target is of such another class. For binary streams.
+  // False, with an alert, when otherClassOfTarget() finds another class. For binary streams.
   static bool validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context);
 
-  // placeOf describes a target as the stream is to name it. findSegment looks in memory for the segment of a place that
-  // was read.
+  // placeOf() describes a target for a stream. findSegment() searches the memory for the segment of a place that was
+  // read.
   RefPlace placeOf(const Segment& target, uint64 id, const VisitorContext& context) const;
   static RefPlace placeOf(const XSegEntityRef& pending);
   static void findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context);
@@ -85,8 +88,8 @@ private:
              const VisitorContext& context) const;
 };
 
-// Finds assets that are deleted or undone, too, since an undo or redo can bring them back.
+// Also finds an asset that is deleted or undone, since an undo or redo can bring it back.
 Asset* findAssetByGuid(const Document* document, const boost::uuids::uuid& guid);
-// Whether both segments will lie in the same document, wherever they are being written to.
+// Whether both segments will be in the same document in the file or copy that is being written.
 bool isSameDocumentForSave(const Segment* source, const Segment* target);
 }

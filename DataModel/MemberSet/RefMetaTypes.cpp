@@ -1,4 +1,4 @@
-// A reference in binary streams; RefMetaPersister.cpp has the rest of it:
+// A reference in binary streams. RefMetaPersister.cpp describes `place`:
 //
 //   ref = hasTarget bool, [hasTarget: entityId u64, [V==3: metaName str], isCrossAsset bool, place]
 #include "DataModel/MemberSet/RefMetaTypes.h"
@@ -42,26 +42,27 @@ constexpr bool isStrong = std::is_same_v<Ref, StrongRefBase>;
 struct Target {
   Segment* segment = nullptr;
   uint64 id = 0;
-  const XSegEntityRef* pending = nullptr;  // an entity of a document that isn't open; null with a segment
+  const XSegEntityRef* pending = nullptr;  // Names an entity in a document that isn't open. Null when `segment` is set.
 };
 
 // ---- writing ----
 
-// A reference whose entity is missing may find it again. A state for undo keeps a reference into another document
-// pending, since only the first look at that has the document kept open.
+// The target of a reference that is pending. A reference whose entity is missing is written too, since it may find the
+// entity again. In a state for undo, a reference into another document stays pending, because only its first use makes
+// sure that the document is kept open.
 Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const VisitorContext& context) {
   if (record.isNull()) {
     const bool hasId = record.missingEntityId() != PassiveRefBase::nullId;
     Segment* const segment = alsoMissing && hasId ? record.targetSegment(/*find*/ false) : nullptr;
     return SegmentImpl::isLiveSegment(segment) ? Target{segment, record.missingEntityId()} : Target{};
   }
-  const uint64 id = record.targetEntityId();  // The look may find that the entity has been deleted.
+  const uint64 id = record.targetEntityId();  // This call may find out that the entity was deleted.
   const bool isLeftPending = context.isUndoRedoOrAbort() && record.isInterDocument();
   Segment* const segment = isLeftPending ? nullptr : record.targetSegment(/*find*/ true);
   return {segment, id, segment ? nullptr : &record};
 }
 
-// Another document can bring back what it has deleted, also after this one was saved.
+// Another document may have deleted the target, and may bring it back even after this one was saved.
 bool mayComeBack(const XSegEntityRef& missing, const VisitorContext& context) {
   if (context.isUndoRedoOrAbort()) return true;
   const Segment* const segment = missing.targetSegment(/*find*/ false);
@@ -74,7 +75,7 @@ Target targetOf(const StrongRefBase& ref, const VisitorContext& context) {
   return ref.xSegRef() ? pendingTarget(*ref.xSegRef(), mayComeBack(*ref.xSegRef(), context), context) : Target{};
 }
 
-// A passive reference that is not pending is written as it is, also when its entity is gone.
+// A passive reference that is not pending is always written, even when its entity is gone.
 Target targetOf(const PassiveRefBase& ref, const VisitorContext& context) {
   if (ref.isXSeg()) return pendingTarget(*ref.xSegRef(), /*alsoMissing*/ true, context);
   Segment* const segment = ref.getSegment();
@@ -83,8 +84,8 @@ Target targetOf(const PassiveRefBase& ref, const VisitorContext& context) {
   return isThere ? Target{segment, ref.getEntityId()} : Target{};
 }
 
-// What lies in a transient segment, or in one that isn't stored, is gone at the next start; only undo, redo and abort
-// can come back to it.
+// Whether the target's segment is transient or not stored. Such a target is gone after the next start. Only undo, redo
+// and abort can reach it.
 bool isLost(const Segment& segment, bool strong, const VisitorContext& context) {
   if (!segment.isTransient())
     return !context.isUndoRedoOrAbort() && !SegmentationFFManager::get()->shouldPersistSegment(&segment);
@@ -95,7 +96,7 @@ bool isLost(const Segment& segment, bool strong, const VisitorContext& context) 
   return true;
 }
 
-// For targets outside the own segment. False: the reference is written as null.
+// For targets outside the own segment. False when the reference is written as null.
 bool isWritten(const Target& target, bool strong, const VisitorContext& context) {
   const RefMetaPersister& persister = RefMetaPersister::of(context);
   return target.pending ? persister.validateEntity(*target.pending, context)
@@ -103,9 +104,9 @@ bool isWritten(const Target& target, bool strong, const VisitorContext& context)
                               persister.validateEntity(*target.segment, target.id, context);
 }
 
-// Both forms answer false when the reference was written as null although it has a target.
+// Both overloads return false when the reference has a target but was written as null.
 bool writeTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
-  if (target.segment && target.segment == context.segment()) {  // nearly all
+  if (target.segment && target.segment == context.segment()) {  // This is the case for nearly all references.
     char record[11] = {1};
     std::memcpy(record + 1, &target.id, sizeof target.id);
     stream->write(record, sizeof record);
@@ -159,7 +160,7 @@ void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* st
   persister.write(isDropped ? nullptr : segment, target.id, stream, context);
 }
 
-// Notes the reference for the save, which afterwards looks for targets that the next open would not find.
+// Notes the reference for the save. At its end, the save looks for targets that the next open wouldn't find.
 void noteForeignRef(const Target& target, bool strong, bool isWritten, const VisitorContext& context) {
   if ((!target.segment && !target.pending) || context.isUndoRedoOrAbort() || context.isCloning()) return;
   const Entity* const owner = context.currentEntity();
@@ -181,15 +182,16 @@ TargetTest targetTest(const VisitorContext& context) {
   return nullptr;
 }
 
-// Only a damaged file names an entity of another class.
+// Null, with an alert, when the target has another class than the reference declares. That happens only in a damaged
+// file.
 Entity* ofDeclaredClass(Entity* target, const VisitorContext& context) {
   const TargetTest test = target ? targetTest(context) : nullptr;
   const bool isTargetFitting = !test || test(target);
   return QV_CHECK(isTargetFitting) ? target : nullptr;
 }
 
-// The same for a target in another segment that has been loaded. Where another thread may be deleting it, only the
-// segment's lock keeps it.
+// Does the same test for a loaded target in another segment. If the segment belongs to another document, another thread
+// may be deleting the target. So the segment's lock is held during the test.
 bool isOfDeclaredClass(const Segment& segment, uint64 id, TargetTest test, const VisitorContext& context) {
   bool isTargetFitting = true;
   const auto look = [&](Entity* target) {
@@ -202,8 +204,9 @@ bool isOfDeclaredClass(const Segment& segment, uint64 id, TargetTest test, const
   return QV_CHECK(isTargetFitting);
 }
 
-// An entity owns one of another asset of its document, which its own asset doesn't reference, only in a damaged file.
-// No save would accept such a reference, and nothing would close the owner before its target.
+// An entity may own an entity of another asset only if its own asset references that asset. If not, this returns false
+// with an alert. That happens only in a damaged file. No save would accept the reference, and the target's asset might
+// close before the owner.
 bool mayOwnIn(const Segment& target, const VisitorContext& context) {
   if (&target == context.segment() || context.isUndoRedoOrAbort() || context.isCloning()) return true;
   const Asset* const source = context.segment()->asset();
@@ -216,7 +219,7 @@ bool isWithOtherThread(const Segment& segment) {
   return segment.document() && Occupation::isWithOtherThread(segment.document());
 }
 
-// Another segment may be loaded later, or by another thread just now, or its document may be another thread's.
+// If the target's segment isn't loaded yet, or another thread has its document, the reference stays pending.
 void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
   if (!mayOwnIn(*segment, context)) return ref.reset();
   if (segment != context.segment() &&
@@ -229,13 +232,13 @@ void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorCon
   Entity* target = segment->impl()->_entity(id);
   if (!target && context.isUndoRedoOrAbort()) target = EntityTxnStream::findLostEntity(segment, id);
   if (!target && segment->document() != context.segment()->document()) {
-    ref.setTarget(segment, id);  // it waits
+    ref.setTarget(segment, id);  // The reference waits for its target.
     return ref.acceptsTarget(targetTest(context));
   }
   ref.setTarget(context.isUndoRedoOrAbort() ? target : ofDeclaredClass(target, context));
 }
 
-// An undo may bring the entity back later.
+// During an undo the target may still be missing, and come back later.
 void setTarget(PassiveRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
   if (context.isUndoRedoOrAbort()) return ref.setTarget(segment, id);
   if (segment == context.segment()) return ref.setTarget(ofDeclaredClass(segment->impl()->_entity(id), context));
@@ -251,15 +254,16 @@ void setTarget(PassiveRefBase& ref, Segment* segment, uint64 id, const VisitorCo
 void clear(StrongRefBase& ref) { ref.reset(); }
 void clear(PassiveRefBase& ref) { ref.setNull(); }
 
-// What only a later version of the target's file has is waited for like a file that is missing.
+// If only a later version of the target's file has the entity, the reference waits for it, as it waits for a missing
+// file.
 bool isAwaited(const Segment& target, uint64 id, const VisitorContext& context) {
   const bool isFromFile = !context.isUndoRedoOrAbort() && !context.isCloning();
   if (isFromFile && target.document() != context.segment()->document()) target.impl()->await(id);
   return target.impl()->isAwaited(id);
 }
 
-// The target's document may have come to use this one since its entity was released. The reference then stays pending
-// until it no longer does.
+// Whether the reference would close a cycle, because the target's document now references this document. Then the
+// reference stays pending as long as that is so.
 bool closesCycle(const Segment& target, const VisitorContext& context) {
   const AssetImpl& source = *context.segment()->asset()->impl();
   return context.isUndoRedoOrAbort() && !source.xAssetRef(target.asset()) && source.isRefdBy(target.asset());
@@ -315,7 +319,7 @@ void readTarget(Ref& ref, const XmlBulkStream* stream, const VisitorContext& con
       "ReferenceError");
 }
 
-// A clone of a base class, or a replacement, may not be of the class that the member refers to.
+// The target may be a clone as a base class, or a replacement. So its class may not fit the member.
 template <class Ref>
 void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext& context) {
   const auto [place, id] = CloneRefMetaPersister::of(context).read(isStrong<Ref>, stream, context);
@@ -323,7 +327,7 @@ void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorCo
     return setTarget(ref, place, id, context);
   Entity* const target = place.segment->impl()->_entity(id);
   if constexpr (!isStrong<Ref>)
-    if (!target) return ref.setTarget(place.segment, id);  // an undo may bring it back
+    if (!target) return ref.setTarget(place.segment, id);  // An undo may bring the target back.
   ref.setTarget(ofDeclaredClass(target, context));
 }
 
@@ -344,7 +348,7 @@ RefMetaType<Ref>::RefMetaType()
                      isStrong<Ref> ? "StrongRefMetaType" : "PassiveRefMetaType", 0,
                      isStrong<Ref> ? eStrongRef : ePassiveRef) {}
 
-// The typed references add nothing to their base.
+// The typed references have no data of their own, so they can be used for their base classes.
 template <class Ref>
 using EntityRef = std::conditional_t<isStrong<Ref>, StrongRef<Entity>, PassiveRef<Entity>>;
 
@@ -412,7 +416,7 @@ bool RefMetaType<Ref>::doIncludeJSON(void* p, JSONGetStream*, const VisitorConte
   return !static_cast<Ref*>(p)->isNull();
 }
 
-// Nothing is written for a reference that is followed: the walk writes its target in this place.
+// Writes nothing when the walk follows the reference, since the walk then writes the target in this place.
 template <class Ref>
 void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
   const auto* const target = static_cast<Entity*>(static_cast<Ref*>(p)->getTarget());
@@ -423,7 +427,7 @@ void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* stream, const VisitorCo
   stream->addText(json);
 }
 
-// A reference whose target is not in memory is written as {}, so only null clears it.
+// A reference whose target is not in memory is written as {}. So {} doesn't change it, and only null clears it.
 template <class Ref>
 void RefMetaType<Ref>::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
   auto& ref = *static_cast<EntityRef<Ref>*>(p);

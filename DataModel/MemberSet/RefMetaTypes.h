@@ -16,7 +16,8 @@ protected:
   void* doConstruct(void* p, const VisitorContext& context) override;
   void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
   void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
-  void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) override;  // when refs are followed
+  // Visits the target when the walk follows references.
+  void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;
   void doDestruct(void* p) override;
   bool doIncludeJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
@@ -29,7 +30,7 @@ private:
 using StrongRefMetaType = RefMetaType<StrongRefBase>;
 using PassiveRefMetaType = RefMetaType<PassiveRefBase>;
 
-// How many references were read from binary streams since the start or the last reset, and the bytes that they took.
+// The number of references that were read from binary streams since the start or the last reset, and their bytes.
 struct RefMetrics {
   uint64 strongRefs = 0, strongBytes = 0, passiveRefs = 0, passiveBytes = 0;
   static void add(const RefMetrics& read);

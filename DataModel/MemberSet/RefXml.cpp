@@ -1,8 +1,9 @@
 //   ref   = "IsEmptyEntity" | "EntityId" "EntityMetaTypeId" place          ; the attributes of an element
 //   place = [other segment: "SegmentId", [other asset: "AssetGuid",
 //                                         [other document: "LinkName" | "DocumentGuid" "DocumentUrn"]]]
-// Named values and subjects have "Value" instead of "EntityId". An element of a collection is an attribute of that: "M"
-// and its index for an entity of the own segment, else the attributes above, each with the index at its end.
+// Named values and subjects have "Value" instead of "EntityId". The references in a collection are attributes of the
+// collection's element: "M" with the index for an entity in the same segment, otherwise the attributes above, each with
+// the index at its end.
 #include "DataModel/MemberSet/RefXml.h"
 
 #include "DataModel/Asset/Asset.h"
@@ -38,7 +39,7 @@ const std::string& idAttr(const VisitorContext& context) {
   return (isValue(context) ? XmlBulkStream::valueAttr() : XmlBulkStream::entityIdAttr()).narrow();
 }
 
-// Empty: the reference has an element of its own.
+// The index of the reference in its collection. Empty when the reference has an XML element of its own.
 std::string indexInCollection(const VisitorContext& context) {
   const NestedMember* const nested = isValue(context) ? nullptr : std::get<2>(MemberMetaType::currentTarget(context));
   return nested && !nested->IsPairMember() ? std::to_string(nested->index()) : std::string();
@@ -48,7 +49,7 @@ class Attributes {
 public:
   Attributes(const XmlBulkStream* stream, const XMLNode& node, const std::string& index)
       : m_attributes(stream->attributes(node)), m_index(index) {}
-  // False: there is none.
+  // False when there is no such attribute.
   bool get(const XMLString& name, std::string& text) { return get(name.narrow(), text); }
   bool get(const std::string& name, std::string& text) {
     return m_attributes.find(name + m_index, text) || (!m_index.empty() && m_attributes.find(name, text));
@@ -66,7 +67,7 @@ private:
   const std::string m_index;
 };
 
-// A document keeps the links that its segments name in their tables of cross-segment references.
+// Enters the link into the segment's table of cross-segment references. Otherwise the document would drop it.
 void noteLink(const RefPlace& place, const VisitorContext& context) {
   if (place.link)
     context.segment()->impl()->xSegRefTable().findOrAdd(place.link->name(), fromUuid(place.documentGuid),

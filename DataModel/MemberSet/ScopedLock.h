@@ -1,11 +1,11 @@
 #pragma once
-// Takes a lock word for a scope, as reader or writer.
+// Holds a lock word during a scope, as a reader or a writer.
 #include "Platform/Objects/Locks.h"
 
 namespace Qv {
 class ScopedLock : public ScopedLockBase {
 public:
-  // With `tryOnce` a word that is not free at once is left alone; isHeld() tells. The option has no effect here.
+  // With `tryOnce`, the lock isn't waited for. Then isHeld() tells whether it was free. `option` has no effect here.
   ScopedLock(LockWord& word, ELockType type, std::uint32_t option = 0, std::uint32_t tryOnce = 0)
       : ScopedLockBase(type, option, tryOnce) {
     if (m_bTry)
@@ -15,7 +15,7 @@ public:
   }
   ~ScopedLock() { release(); }
 
-  // For a lock that holds nothing.
+  // Only while this object holds no lock.
   void acquire(LockWord& word, bool writer) {
     detail::lockWaits(&word);
     writer ? word.lock() : word.lock_shared();
@@ -27,7 +27,7 @@ public:
     return m_bHeld;
   }
 
-  // False: the word was free for a moment, so what it guards may have changed. Test again before acting.
+  // False when the lock was free for a moment. Then the guarded data may have changed, so test it again.
   bool upgradeToWriter() {
     m_bUpgraded = true;
     if (!m_pMutex || m_bWriter) return true;
@@ -52,7 +52,7 @@ private:
     detail::lockTaken(&word);
   }
 
-  LockWord* m_pMutex = nullptr;  // null: holds none
+  LockWord* m_pMutex = nullptr;  // Null when no lock is held.
   bool m_bWriter = false;
 };
 }

@@ -1,5 +1,5 @@
 #pragma once
-// What the member types of collections and pairs can't know: callbacks made for the exact type of a container.
+// Functions that are made for the exact type of a container or a pair, which its general member type doesn't know.
 #include <cstdint>
 #include <string>
 #include <utility>
@@ -11,9 +11,9 @@ class TemplatizedFunctions;
 class Visitor;
 class VisitorContext;
 
-using TargetTest = bool (*)(Entity*);  // whether a reference of a declared class may refer to the entity
+using TargetTest = bool (*)(Entity*);  // Returns whether a reference with a declared class may refer to the entity.
 
-// The types of a collection's elements, or of the halves of a pair. The callbacks are owned.
+// The types of a collection's elements, or of the two halves of a pair. This object owns the functions.
 class NestedTypeInfo {
 public:
   NestedTypeInfo() = default;
@@ -29,8 +29,8 @@ public:
   TargetTest keyAcceptsTarget = nullptr;
 };
 
-// Shared by all objects of a class and read by all threads. With "variable" the container at p is a pointer to the
-// elements.
+// One object serves all objects of a class, and all threads read it. When `variable` is true, the field at p is a
+// pointer to the elements.
 class TemplatizedFunctions {
 public:
   using Table = const TemplatizedFunctions&;
@@ -43,9 +43,10 @@ public:
     std::uint64_t (*elements)(Table, const void* p, Context, bool variable) = nullptr;
     void (*populate)(Table, void* p, std::uint64_t count, Context, bool variable) = nullptr;
     void (*pair)(Table, const void* p, std::pair<void*, void*>&, Context, bool variable) = nullptr;
-    void (*postLoad)(Table, void* p, Context, bool variable) = nullptr;     // may be null
-    void (*postProcess)(Table, void* p, Context, bool variable) = nullptr;  // may be null
-    void* (*block)(const void* p, bool variable) = nullptr;  // the first element; null unless they lie side by side
+    void (*postLoad)(Table, void* p, Context, bool variable) = nullptr;     // May be null.
+    void (*postProcess)(Table, void* p, Context, bool variable) = nullptr;  // May be null.
+    // The first element. Null unless the elements lie in one block.
+    void* (*block)(const void* p, bool variable) = nullptr;
   };
 
   TemplatizedFunctions() = default;
@@ -54,7 +55,7 @@ public:
   TemplatizedFunctions& operator=(const TemplatizedFunctions&) = delete;
 
   void fixedArraySize(std::uint32_t size) { m_fixedArraySize = size; }
-  void countId(const std::string& id) { m_countId = id; }  // the member that holds the element count
+  void countId(const std::string& id) { m_countId = id; }  // The id of the member that holds the number of elements.
   void setPrivatePointer() { m_bPrivatePointer = true; }
   std::uint32_t fixedArraySize() const { return m_fixedArraySize; }
   const std::string& countId() const { return m_countId; }
@@ -63,9 +64,9 @@ public:
   const NestedTypeInfo* nestedTypeInfo() const { return &m_nestedTypeInfo; }
   NestedTypeInfo* nestedTypeInfo() { return &m_nestedTypeInfo; }
   const Callbacks& callbacks() const { return m_callbacks; }
-  // The elements of a fixed array, of the count member, or behind an owned pointer.
+  // The size of a fixed array, the value of the count member, or the number behind an owned pointer (0 or 1).
   std::uint32_t arraySize(Context context) const;
-  void clearCount(Context context) const;  // sets the count member of a counted array to 0
+  void clearCount(Context context) const;  // Sets the count member to 0.
 
   std::uint64_t templatizedSize(Context context) const;
   void* templatizedConstruct(void* p, Context context) const;
@@ -76,7 +77,7 @@ public:
   void templatizedPopulate(void* p, std::uint64_t count, Context context) const;
   void templatizedPostLoad(void* p, Context context) const;
   void templatizedPostProcess(void* p, Context context) const;
-  // For the callbacks: shows one element to the visitor.
+  // The functions call this to show one element to the visitor.
   void visitElement(void* p, std::uint32_t index, Visitor* visitor) const;
 
 private:

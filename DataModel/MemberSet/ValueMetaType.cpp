@@ -47,7 +47,8 @@ void ValueMetaType::initializeMemberSetIfNeeded(void* p, const VisitorContext& c
     type->memberSet()->fillOnce([&] { type->fillMemberSet(p, context); });
 }
 
-// The offsets of an older set are measured in a helper, so that comes first.
+// Prepares a value for reading an older version. The migration helper is made first, because the offsets of the older
+// member set are measured in it.
 void ValueMetaType::prepareMigration(void* p, const VisitorContext& context) {
   for (ValueMetaType* type = this; type; type = type->baseType()) {
     const std::uint32_t stored = context.segment()->persistedMetaTypeVersion(type);
@@ -78,8 +79,9 @@ void ValueMetaType::doVisitChildren(void* p, Visitor* visitor, const VisitorCont
   for (MemberSet* set = memberSet(); set; set = set->base()) visitValueSet(set, p, visitor);
 }
 
-// A stored base struct is one of today's bases, or the one that the struct has set for that version. For the latter,
-// its queryMTInterface tells where the part lies.
+// Visits the members as an older version has stored them. The base struct of that time may still be a base today.
+// Otherwise the struct must have set it as the base for that version. Then its queryMTInterface tells where that part
+// lies.
 void ValueMetaType::visitStoredMemberSets(void* value, Visitor* visitor, const VisitorContext& context) {
   ValueMetaType* type = this;
   for (int level = 0; type; ++level) {
@@ -111,7 +113,7 @@ bool ValueMetaType::mayStoreNothing() {
 bool ValueMetaType::isPlain() const {
   const MemberSet* set = memberSet();
   while (set && set->isReady() && set->isPlain()) set = set->base();
-  if (set) return false;  // perhaps another thread is still filling it and setting the callback
+  if (set) return false;  // Another thread may still be filling the set and attaching the callback.
   return !visitsItself();
 }
 
@@ -147,7 +149,7 @@ void ValueMetaType::onLoad(void* p, const IReadStreamBase* stream, const Visitor
   if (m_pCallback) m_pCallback->load(p, storedVersion(p, context), stream, context);
 }
 
-// Inside a set or map a pasted value is still to move, so it gets no hook.
+// A pasted value in a set or map gets no hook, since it will be moved after the load.
 void ValueMetaType::doPostLoad(void* p, const VisitorContext& context) {
   onPostLoad(p, context);
   if (hasCallbacks()) registerForLaterHooks(p, context);
@@ -190,7 +192,7 @@ void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context
   if (owner) loader->keepOwner(owner);
   const Member* const member = context.visitingSetOrMapMetaType() ? context.setOrMapMember() : nullptr;
   if (!member) return loader->addValueInstanceCallback(p, this, segment);
-  // Inside a set or map the value is still to move.
+  // A value in a set or map will be moved after the load, so it is found by its owner and member later.
   if (QV_CHECK(owner)) loader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(owner), member->id());
 }
 
@@ -217,7 +219,8 @@ void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* stream, const 
   const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();
   if (stored < version()) {
     const bool isComplete = onPostMigrate(p, stored, context) == EMigrationStatus::eComplete;
-    if (isComplete || context.visitingSetOrMapMetaType()) doDeleteMigrationHelper(p, context);  // the values still move
+    // In a set or map the values will be moved, so the helper can't be kept for a migrator.
+    if (isComplete || context.visitingSetOrMapMetaType()) doDeleteMigrationHelper(p, context);
     doMigratingVersion(p, version(), context);
   }
   if (m_pCallback) m_pCallback->postMigrate(p, stored, stream, context);
@@ -276,7 +279,7 @@ void ValueMetaType::doSetJSON(void* p, JSONSetStream* stream, const VisitorConte
   initializeMemberSetIfNeeded(p, context);
   if (!m_pCallback) return;
   if (!stream->isComparing()) return m_pCallback->setJSON(p, stream, context);
-  JSONGetStream own;  // a callback can only set, so its own text of the value is compared
+  JSONGetStream own;  // The callback can only set a value. So the value's own JSON is compared instead.
   m_pCallback->getJSON(p, &own, context);
   if (own.text().empty() || !stream->currentJSONRef().isValid()) return;
   if (!(JSONNode(own.text()) == JSONNode(stream->currentJSONAsText()))) stream->noteDifference();

@@ -1,5 +1,5 @@
 #pragma once
-// The member type of a struct that is held by value and persisted member by member.
+// The member type of a struct that is a member by value. Its own members are persisted one by one.
 #include "DataModel/MemberSet/ClassMetaType.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
@@ -14,21 +14,24 @@ class CloningStream;
 class MigrationHelper;
 class Segment;
 
-// Values are walked, not read or written, here: each member does that through its own type. This class runs the steps
-// around the members, base struct first, and picks the member set of the version that the value was stored with.
+// The members of a struct are read and written through their own types. Before and after that, this class calls the
+// hooks. The hooks of the base struct come first. This class also chooses the member set for the version in which the
+// value was stored.
 class ValueMetaType : public MemberMetaType, public ClassMetaType<ValueMetaType> {
 public:
   const std::string& className() const { return m_className; }
-  bool isPlain() const;       // holds neither references nor other structs, as far as is known
-  bool mayStoreNothing();     // a value may take no byte in a stream
-  bool visitsItself() const;  // its callback walks the members
-  // Fills the set with the members that p shows, the first time only. For the constructors of the struct.
+  bool isPlain() const;       // True when the struct surely contains neither references nor other structs.
+  bool mayStoreNothing();     // True when a value may take no byte in a stream.
+  bool visitsItself() const;  // True when the callback of the struct visits the members.
+  // Fills the member set with the members of the value at p, if this is the first value. The constructors of the struct
+  // call it.
   void initializeMemberSetIfNeeded(void* p);
   void migratingMemberSetIfNeeded(void* p, std::uint32_t version, const VisitorContext& context);
-  // Whether a callback of the struct or of a base struct asks for the hook.
+  // Whether a callback of the struct or of a base struct asks for this hook.
   bool needsPostLoadSegment() const;
   bool needsPostClonePaste() const;
-  void registerForLaterHooks(void* p, const VisitorContext& context);  // with the loader of the segment, if it has one
+  // If the segment is being loaded, its loader will call the hooks that come after the load.
+  void registerForLaterHooks(void* p, const VisitorContext& context);
   void postLoadSegment(void* p, Segment* segment);
   void postClonePaste(void* p, Segment* segment, CloningStream* stream, CloningContext* cloning);
   void* queryMTInterface(void* p) { return doQueryMTInterface(p); }
@@ -56,7 +59,7 @@ protected:
   void doEndGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
   void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
-  // Each hook runs that of the base struct first, and then that of the callback.
+  // Each of these calls the hook of the base struct first, and then the callback.
   virtual void onPreLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
   virtual void onLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
   virtual void onPostLoad(void* p, const VisitorContext& context);
@@ -64,7 +67,7 @@ protected:
   virtual void onSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context);
   virtual void onPostSave(const void* p, const VisitorContext& context);
   virtual EMigrationStatus onPostMigrate(void* p, std::uint32_t storedVersion, const VisitorContext& context);
-  // Registers the members of the version, unless the struct's own constructor does.
+  // Adds the members of the version, unless the struct's constructor does that.
   virtual void initializeMemberSet(std::uint32_t version, MemberSet* set, void* p, const VisitorContext& context);
   virtual void* doQueryMTInterface(void* p) { return p; }
   virtual void onMigratingMemberSet(void* p, std::uint32_t version, MemberSet* set, const VisitorContext& context);

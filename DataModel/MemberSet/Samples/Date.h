@@ -1,5 +1,5 @@
 #pragma once
-// Sample value: a plain struct whose callback counts the loads.
+// A sample value: a plain struct with a callback that counts the loads.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 
 #include <string>
@@ -12,7 +12,7 @@ struct Date {
   unsigned int day() const { return m_day; }
   unsigned int month() const { return m_month; }
   unsigned int year() const { return m_year; }
-  int postAssetLoadCount() const { return m_postAssetLoadCount; }  // 1 when it was loaded, 0 when it was made
+  int postAssetLoadCount() const { return m_postAssetLoadCount; }  // 1 after a load, 0 in a new value.
   std::wstring toString() const;
   friend bool operator==(const Date& a, const Date& b) {
     return a.m_day == b.m_day && a.m_month == b.m_month && a.m_year == b.m_year;

@@ -41,7 +41,8 @@ void Employee::initializeMemberSet(std::uint32_t, MemberSet* set) {
 
 void Employee::onPostCreation(DataChange::ETransact transact) {
   Person::onPostCreation(transact);
-  if (DataChange::test(transact, DataChange::eReplay)) return;  // the replay restores the manager's list as well
+  // An undo or redo restores the manager's list by itself.
+  if (DataChange::test(transact, DataChange::eReplay)) return;
   if (Manager* const manager = m_rManagedBy.target()) manager->addManages(StrongRef<Employee>(this));
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity with dates and with references both ways: to its manager and to its graphics node.
+// A sample entity with dates, a reference to its manager, and a graphics node that it owns.
 #include "DataModel/MemberSet/Samples/Person.h"
 #include "DataModel/Refs/PassiveRef.h"
 
@@ -20,7 +20,7 @@ public:
   void vacationDays(const std::vector<Date>& days);
   const PassiveRef<Manager>& managedBy() const { return m_rManagedBy; }
   void managedBy(const PassiveRef<Manager>& manager);
-  void resetManagedBy() { m_rManagedBy.setNull(); }  // records no change
+  void resetManagedBy() { m_rManagedBy.setNull(); }  // Doesn't record the change.
   const StrongRef<EmployeeNode>& graphicsNode() const { return m_rGraphicsNode; }
   void graphicsNode(const StrongRef<EmployeeNode>& node);
   const std::map<unsigned int, Date>& promotionDates() const { return m_promotionDates; }

@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity that an employee owns and that refers back to it.
+// A sample entity that belongs to an employee and refers back to it.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
@@ -15,7 +15,7 @@ protected:
   EmployeeNode(Segment* segment, const StrongRef<Employee>& employee);
   EmployeeNode(Segment* segment, uint64 id);
   ~EmployeeNode() override = default;
-  std::wstring onToString() override;  // the employee's
+  std::wstring onToString() override;  // Returns the text of the employee.
   QV_ENTITY_CLASS(EmployeeNode)
 
 private:

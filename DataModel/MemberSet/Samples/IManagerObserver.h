@@ -1,5 +1,5 @@
 #pragma once
-// Sample observer interface: told when a manager gets angry.
+// A sample observer that is told when a manager gets angry.
 #include "DataModel/entity/IEntityObserver.h"
 
 namespace Qv {
@@ -11,7 +11,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
   virtual void onManagerAngry(StrongRef<Manager> manager) = 0;
-  virtual void onManagerAngryDone(StrongRef<Manager> manager) = 0;  // after all have been told
+  virtual void onManagerAngryDone(StrongRef<Manager> manager) = 0;  // Called after onManagerAngry() of all observers.
 
 protected:
   ~IManagerObserver() override = default;

@@ -20,7 +20,7 @@ QV_IMPLEMENT_INTERFACE(Manager, "Qv::Manager", Employee)
 QV_IMPLEMENT_ENTITY_CLASS(Manager, Employee, "", "B7E8995A-707F-4096-B6E8-C6ECF4A6000D", 0)
 
 namespace {
-// Null also for an employee whose document isn't open.
+// Null when the employee isn't an observer, or its document isn't open.
 IEntityObserver* asObserver(const StrongRef<Employee>& employee) {
   return interfaceOf<IEntityObserver>(employee.target());
 }

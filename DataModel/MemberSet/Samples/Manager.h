@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity whose members lie in an implementation object, and which manages employees that may observe it.
+// A sample entity whose members lie in an implementation object. It manages employees, which may observe it.
 #include "DataModel/MemberSet/Samples/Employee.h"
 
 #include <list>
@@ -24,15 +24,15 @@ public:
   void dept(const std::wstring& dept);
   std::wstring& deptToChange();
 
-  // A managed employee refers back to the manager and observes it if its class is an observer.
+  // A managed employee refers to its manager, and observes it if the employee's class is an observer.
   const std::vector<StrongRef<Employee>>& manages() const;
   void addManages(StrongRef<Employee> employee);
-  void removeManages(unsigned int index);  // the employee goes on referring to the manager
+  void removeManages(unsigned int index);  // The employee keeps its reference to the manager.
   void removeManages(StrongRef<Employee> employee);
   const std::list<StrongRef<Employee>>& groups() const;
   void addGroups(const StrongRef<Employee>& employee);
   void removeGroups(const StrongRef<Employee>& employee);
-  void getAngry();  // tells the observers that are manager observers
+  void getAngry();  // Calls all observers that are an IManagerObserver.
   MemberSet* memberSet() const;
 
 protected:
@@ -46,7 +46,7 @@ private:
   ~Manager() override;
 
   struct ManagerData;
-  std::unique_ptr<ManagerData> m_pData;  // null in the prototype only
+  std::unique_ptr<ManagerData> m_pData;  // Null only in the prototype.
 };
 using ManagerMetaType = ConcreteEntityMetaType<Manager>;
 }

@@ -1,5 +1,5 @@
 #pragma once
-// The smallest complete entity class, for code that needs an entity without content of its own.
+// The smallest complete entity class, for code that needs an entity without data.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
 namespace Qv {

@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity that carries named values, and the command that makes three of them.
+// A sample entity that has named values, and the command that makes three of them.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "Platform/Commands/TextCommand.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-// Small populations of sample entities for a segment.
+// Fill a segment with a few sample entities.
 #include "DataModel/Refs/StrongRef.h"
 
 #include <string>
@@ -8,11 +8,12 @@ namespace Qv {
 namespace PeopleSamples {
 inline constexpr const char* topManagerRoot = "George";
 
-// The manager of that root manages another manager, who has two workers, and a third worker.
+// Makes the manager "George" as a root. He manages a worker and another manager, who has two workers.
 void makeEmployees(Segment* segment);
-void makeSimplePersons(Segment* segment);  // three roots, the last one with something in every container
-void makeOneOfEach(Segment* segment);      // a simple person, two workers, a manager and a student, all of them roots
-// Makes the entity a root of that name. When a former sample has the name, its root gets another one.
+void makeSimplePersons(Segment* segment);  // Makes three roots. The last one has something in every container.
+// Makes a simple person, two workers, a manager and a student, all of them roots.
+void makeOneOfEach(Segment* segment);
+// Makes the entity a root of that name. If a sample made before has the name, its root gets another name.
 void addRoot(const StrongRef<Entity>& entity, const std::string& name);
 }
 }

@@ -7,7 +7,7 @@
 #include <utility>
 
 namespace {
-// Runs for the derived classes as well.
+// These hooks are also called for derived classes.
 class PersonDMCallback : public Qv::DataModelCallback {
   static Qv::Person& person(Qv::Entity* entity) { return *static_cast<Qv::Person*>(entity); }
   void onPreSave(Qv::Entity* p, Qv::IWriteStreamBase*, Context) override { person(p).personPreSaveCalled(true); }

@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity with a member of nearly every kind; the root of the small personnel model.
+// A sample entity with members of nearly every kind. The other people of the sample company derive from it.
 #include "DataModel/MemberSet/Samples/Date.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityChange.h"
@@ -19,7 +19,7 @@ public:
   enum ETitle : unsigned int { eNone, eMister, eMissis, eDoctor };
   explicit Person(const DummyInternalClass& prototype);
 
-  // Setters and "ToChange" accessors record the change; a caller may write through the reference afterwards.
+  // Setters and "ToChange" functions record the change. Write through the returned reference afterwards.
   const std::wstring& name() const { return m_name; }
   void name(const std::wstring& name);
   const std::string& ssn() const { return m_ssn; }
@@ -40,9 +40,10 @@ public:
   const unsigned short* parentAges() const { return m_parentAges; }
   void parentAges(unsigned short age, unsigned int index);
   unsigned int arrayCount() const { return m_arrayCount; }
-  void arrayCount(unsigned int count);  // the array has to have as many elements
+  void arrayCount(unsigned int count);  // The array must have this many elements.
   const float* arrayData() const { return m_pArrayData; }
-  void arrayData(float* data);  // made by new[]; the setters of the three pointers take ownership
+  // The array must come from new[]. This setter, pPhoneNos() and pDateOfDeath() take ownership of their pointer.
+  void arrayData(float* data);
   float* arrayDataToChange();
   const std::vector<unsigned int>* parentsPhoneNos() const { return m_parentsPhoneNos; }
   void parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned int index);
@@ -51,7 +52,7 @@ public:
   const Date* pDateOfDeath() const { return m_pDateOfDeath; }
   void pDateOfDeath(Date* date);
 
-  // Set by the class's callback.
+  // The callback of the class sets these.
   bool personPreSaveCalled() const { return m_preSaveCalled; }
   void personPreSaveCalled(bool called) { m_preSaveCalled = called; }
   bool personPostSaveCalled() const { return m_postSaveCalled; }
@@ -78,7 +79,7 @@ private:
   std::vector<unsigned short> m_childAges;
   unsigned short m_parentAges[2] = {0, 0};
   unsigned int m_arrayCount = 0;
-  float* m_pArrayData = nullptr;  // owned, as are the next two pointers
+  float* m_pArrayData = nullptr;  // This object owns this pointer and m_pPhoneNos and m_pDateOfDeath.
   std::vector<unsigned int> m_parentsPhoneNos[2];
   std::vector<unsigned int>* m_pPhoneNos = nullptr;
   Date* m_pDateOfDeath = nullptr;

@@ -1,5 +1,5 @@
 #pragma once
-// Sample value that another one derives from.
+// A sample value that is the base of StudentInfo.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 
 #include <string>

@@ -1,5 +1,5 @@
 #pragma once
-// Sample values: a pay raise, and the raises of a worker.
+// Two sample values: a pay raise, and all raises of a worker.
 #include "DataModel/MemberSet/Samples/Date.h"
 
 #include <vector>

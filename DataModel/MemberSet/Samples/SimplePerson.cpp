@@ -33,7 +33,7 @@ void SimplePerson::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("childrenAges", &m_childrenAges);
   set->addNewMember("friends", &m_friends);
   set->addNewMember("friendsTels", &m_friendsTels);
-  // Dumps leave out hashed elements.
+  // Dumps show nothing of hashed containers.
   set->addNewMember("tels", &m_tels)->clear(Member::eDataTraversal);
   set->addNewMember("childrenTels", &m_childrenTels)->clear(Member::eDataTraversal);
   set->addNewMember("books", &m_books)->clear(Member::eDataTraversal);
@@ -43,7 +43,7 @@ void SimplePerson::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("unorderedBooks", &m_unorderedBooks)->clear(Member::eDataTraversal);
   set->addNewMember("unorderedBookPages", &m_unorderedBookPages)->clear(Member::eDataTraversal);
   set->addNewMember("connectSimplePersons", &m_connectSimplePersons);
-  // Not stored, but copied and undone.
+  // These members are not stored in files, but they are copied and undone.
   set->addNewMember("address", &m_pAddress)->clear(Member::ePersist);
   set->addNewMember("addresses", &m_addresses)->clear(Member::ePersist);
   set->addNewMember("isHappyJustNow", &m_isHappyJustNow)->clear(Member::ePersist);

@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity with a member of every kind that member sets support.
+// A sample entity with a member of every kind that member sets support.
 #include "DataModel/MemberSet/Samples/Raise.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
@@ -16,7 +16,7 @@
 namespace Qv {
 class SimplePerson : public Entity {
 public:
-  struct Address;  // only ever behind a pointer
+  struct Address;  // Used only through pointers.
   struct entityIdComparator {
     bool operator()(const PassiveRef<SimplePerson>& a, const PassiveRef<SimplePerson>& b) const {
       return a.getEntityId() < b.getEntityId();
@@ -34,7 +34,7 @@ public:
   static StrongRefCreator<SimplePerson> make(Segment* segment, const std::wstring& name, std::string ssn, bool isMale,
                                              ushort age);
 
-  // Setters and "ToChange" accessors record the change; a caller may write through the reference afterwards.
+  // Setters and "ToChange" functions record the change. Write through the returned reference afterwards.
   const std::wstring& name() const { return m_name; }
   void name(const std::wstring& name);
   const std::string& ssn() const { return m_ssn; }
@@ -55,7 +55,7 @@ public:
   const StrongRef<SimplePerson>& bestFriend() const { return m_rBestFriend; }
   void bestFriend(const StrongRef<SimplePerson>& person);
 
-  // The containers, each with NAME() and NAMEToChange().
+  // The containers. Each gets a function NAME() and a function NAMEToChange().
 #define QV_CONTAINERS(X)                             \
   X(std::vector<ushort>, parentsAges)                \
   X(std::list<unsigned int>, parentsIDs)             \
@@ -101,7 +101,8 @@ private:
   QV_CONTAINERS(X)
 #undef X
 #undef QV_CONTAINERS
-  std::multimap<uint64*, Address*> m_addresses;  // what the pointers of these two point to is not owned
+  // This object doesn't own the targets of the pointers in this member and the next one.
+  std::multimap<uint64*, Address*> m_addresses;
   Address* m_pAddress = nullptr;
   bool m_isHappyJustNow = true;
   StrongRef<SimplePerson> m_rBestFriend;

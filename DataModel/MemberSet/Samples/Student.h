@@ -1,5 +1,5 @@
 #pragma once
-// Sample entity with a member of each width, which also observes managers.
+// A sample entity with numbers of each size, which also observes managers.
 #include "DataModel/MemberSet/Samples/IManagerObserver.h"
 #include "DataModel/MemberSet/Samples/Person.h"
 #include "DataModel/MemberSet/Samples/Raise.h"
@@ -20,7 +20,7 @@ public:
   const StudentInfo& studentInfo() const { return m_studentInfo; }
   StrongRef<Entity> theAngryManager() const { return StrongRef<Entity>(m_theAngryManager.getTarget()); }
 
-  // Set by the class's callback.
+  // The callback of the class sets these.
   bool studentPreSaveCalled() const { return m_preSaveCalled; }
   void studentPreSaveCalled(bool called) { m_preSaveCalled = called; }
   bool studentPostSaveCalled() const { return m_postSaveCalled; }

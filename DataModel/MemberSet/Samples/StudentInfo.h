@@ -1,5 +1,5 @@
 #pragma once
-// Sample value derived from another one.
+// A sample value that is derived from PersonInfo.
 #include "DataModel/MemberSet/Samples/PersonInfo.h"
 
 namespace Qv {

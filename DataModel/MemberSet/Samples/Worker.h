@@ -1,5 +1,6 @@
 #pragma once
-// Sample entity paid by the hour, which observes its manager; its observer, and a visitor that raises everybody's pay.
+// A sample entity that is paid by the hour and observes its manager. There are also an observer of workers, and a
+// visitor that raises everybody's pay.
 #include "DataModel/MemberSet/Samples/Employee.h"
 #include "DataModel/MemberSet/Samples/Raise.h"
 #include "DataModel/Visitor/Visitor.h"
@@ -23,7 +24,8 @@ public:
   void raises(const Raises& raises);
   Raises& raisesToChange();
   const std::vector<std::vector<unsigned short>>& hoursWorked() const { return m_hoursWorked; }
-  StrongRef<Entity> changeEntity() const { return StrongRef<Entity>(m_changeEntity.getTarget()); }  // changed last
+  // The entity that changed last.
+  StrongRef<Entity> changeEntity() const { return StrongRef<Entity>(m_changeEntity.getTarget()); }
   void resetChangeEntity() { m_changeEntity.setNull(); }
   MemberSet* memberSet() const;
 
@@ -47,7 +49,7 @@ private:
 };
 using WorkerMetaType = ConcreteEntityMetaType<Worker>;
 
-// Notes which events have arrived.
+// Remembers which events have arrived.
 class WorkerObserver : public EntityEventSite {
 public:
   static WorkerObserver* get();
@@ -67,7 +69,7 @@ private:
   std::wstring m_result;
 };
 
-// Adds the raise to each worker of a segment and multiplies each manager's salary with its rate.
+// Adds the raise to each worker of a segment, and multiplies the salary of each manager by its rate.
 class WorkerPayRaiseVisitor : public Visitor {
 public:
   explicit WorkerPayRaiseVisitor(Segment* segment);
@@ -78,7 +80,8 @@ private:
   VisitorResult onVisit(Member*, bool) override { return {}; }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
-  std::vector<StrongRef<Entity>> m_entities;  // the observers of a raise may delete some of them
+  // Kept alive here, since the observers of a raise may delete some of these entities.
+  std::vector<StrongRef<Entity>> m_entities;
   Raise m_raise;
 };
 }

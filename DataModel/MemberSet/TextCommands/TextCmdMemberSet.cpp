@@ -16,8 +16,8 @@
 
 namespace Qv {
 namespace {
-// The design segment of the asset that the parameters name, else that of a new document, which stays open. Null when
-// they name no document.
+// The design segment of the asset that the parameters name. If there is no such asset, a segment of a new document,
+// which stays open. Null when the named document doesn't exist.
 Segment* sampleSegment(const TextCommandParameters& parameters) {
   const bool isNamed = parameters.parameters() > 0;
   const Document* const document =

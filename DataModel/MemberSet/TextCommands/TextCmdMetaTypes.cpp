@@ -29,7 +29,7 @@ std::vector<MetaType*> allMetaTypes() {
   return all;
 }
 
-// A document that the application's handlers take for a test's.
+// Makes a document that the application's handlers treat as one of a test.
 Document* createScratchDocument(Status& status) {
   const bool wereRunning = UnitTestMgr::get()->runningTests();
   UnitTestMgr::get()->runningTests(true);
@@ -40,7 +40,7 @@ Document* createScratchDocument(Status& status) {
   return document;
 }
 
-// A class fills its member set when its first entity is made.
+// Makes one entity of each class, since a class fills its member set with its first entity.
 bool fillMemberSets() {
   Status status;
   Document* const document = createScratchDocument(status);
@@ -146,7 +146,7 @@ TextCmdMetaTypesDumpMemberScriptIds::TextCmdMetaTypesDumpMemberScriptIds()
 
 TextCommandResult TextCmdMetaTypesDumpMemberScriptIds::onExecute(const TextCommandParameters&) {
   if (!fillMemberSets()) return {1, dumpFailed};
-  std::map<std::string, JSONNode> typeNames;  // by script id
+  std::map<std::string, JSONNode> typeNames;  // The keys are script ids.
   for (const MetaType* const type : MetaTypeMgr::get()->metaTypes()) {
     const MemberSet* const set = memberSetOf(type);
     for (std::uint32_t i = 0; set && i < set->size(); ++i)

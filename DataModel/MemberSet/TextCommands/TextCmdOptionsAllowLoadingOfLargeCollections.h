@@ -1,5 +1,5 @@
 #pragma once
-// Options.AllowLoadingOfLargeCollections
+// The command Options.AllowLoadingOfLargeCollections.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {

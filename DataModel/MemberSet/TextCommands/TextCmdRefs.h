@@ -1,5 +1,5 @@
 #pragma once
-// The commands that show what references take in streams.
+// Commands that show how much of the streams references take.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
