@@ -1,21 +1,22 @@
 #pragma once
-// Everything that an entity class has to declare, in two macros.
+// Two macros that declare and define everything an entity class needs.
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Migration/MigrationHelper.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 
 namespace Qv {
-// The meta type of the entity class T, which is made by T(segment, id) and registers its members in
-// initializeMemberSet(version, set). That is also called with the number of an older version, for its files, and then
-// has to register just the members that the class had: if (version > 0) set->addNewMember("title", &m_title);
-// A class with older versions may have a QV_MIGRATION_HELPER and a conversion,
+// The meta type of the entity class T. It makes entities by the constructor T(segment, id). T adds its members in
+// initializeMemberSet(version, set). For files of an older version, that function is called with the older number. Then
+// it must add exactly the members that the class had: if (version > 0) set->addNewMember("title", &m_title);
+// A class with older versions may have a QV_MIGRATION_HELPER and a conversion function,
 //   EMigrationStatus postMigrate(std::uint32_t storedVersion);
-// which runs after that of its base class, on a loading thread. The answer eIncomplete keeps the helper for a migrator.
+// It is called on a loading thread, after that of the base class. If it returns eIncomplete, the helper is kept for a
+// migrator.
 template <class T>
 class ConcreteEntityMetaType : public EntityMetaType {
 public:
-  // Not inline: s_metaType() runs for every object and has to stay short.
+  // Not inline, since s_metaType() is called for every object and must stay short.
   [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name,
                                            std::uint32_t version, const MetaType* base, const char* className)
       : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, base->identifier(),
@@ -23,7 +24,7 @@ public:
         m_className(className) {}
   static ConcreteEntityMetaType* get() { return T::s_metaType(); }
 
-  // The last step of each constructor of the class. The members are registered once, with the first object.
+  // Each constructor of the class must call this last. The first object adds the members to the member set.
   void initializeMemberSetIfNeeded(T* entity) {
     MemberSet* const set = memberSet();
     set->fillOnce([&] {
@@ -35,7 +36,7 @@ public:
     if (!entity->isCreating()) prepareMigration(entity);
   }
 
-  // The steps of a migration, for the class T alone.
+  // The steps of a migration, for class T without its base classes.
   void createMigrationHelper(T* entity) {
     if constexpr (HasMigrationHelper<T>)
       entity->migrationHelper().createMigrationHelper(entity, this, entity->segment());
@@ -78,8 +79,8 @@ private:
   const char* const m_className;
 };
 
-// The last step of a class's factory function: the new entity joins the running transaction and is announced. Its
-// onPostCreation runs here, and finds only what the factory has set before.
+// A factory function of a class must call this last. The new entity joins the running transaction, its onPostCreation
+// is called, and then it is announced. onPostCreation sees only what the factory has set before.
 template <class T>
 StrongRefCreator<T> created(T* newEntity) {
   StrongRefCreator<T> entity(newEntity);
@@ -88,8 +89,8 @@ StrongRefCreator<T> created(T* newEntity) {
 }
 }
 
-// Stands in the class, which also needs the constructor (Qv::Segment*, Qv::uint64 id). All its constructors end with
-// initializeMemberSetIfNeeded().
+// Put this into the class. The class also needs a constructor (Qv::Segment*, Qv::uint64 id), and all its constructors
+// must end with initializeMemberSetIfNeeded().
 #define QV_ENTITY_CLASS(Class)                                                         \
 public:                                                                                \
   static Qv::ConcreteEntityMetaType<Class>* s_metaType();                              \
@@ -108,7 +109,7 @@ private:                                                                        
   void initializeMemberSetIfNeeded();                                                  \
   void initializeMemberSet(std::uint32_t version, Qv::MemberSet* set);
 
-// Stands in the source file, inside the class's namespace. The module's Registration.cpp calls s_metaType().
+// Put this into the source file, in the namespace of the class. The module's Registration.cpp calls s_metaType().
 #define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                           \
   Qv::ConcreteEntityMetaType<Class>* Class::s_metaType() {                                              \
     static Qv::ConcreteEntityMetaType<Class> metaType(addInId, guid, #Class "MetaType", currentVersion, \

@@ -38,15 +38,15 @@ QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
 constinit SharedCount Entity::s_nObjectCount;
 
 namespace {
-constexpr std::uint32_t liveDeletion = ~0u;  // the mark of a deletion outside of any replay
+constexpr std::uint32_t liveDeletion = ~0u;  // Marks a deletion that happens outside of a replay.
 
 uint64 takeNewId(SegmentImpl& segment) {
   segment.beforeChange();
   return segment._getAndIncrementNextAvailableId();
 }
 
-// The scope of a hook of the entity's class. As during an event about the entity, its asset and document can't be
-// closed.
+// Exists while a hook of the entity's class runs. Meanwhile the entity's asset and document can't be closed, as during
+// an event about the entity.
 class HookScope {
 public:
   explicit HookScope(const Entity* entity, DataChange::ETransact transact)
@@ -57,7 +57,7 @@ private:
   const Delivery m_delivery;
 };
 
-// Changes made inside a preview say so.
+// Adds the preview flag when the change is made inside a preview transaction.
 DataChange::ETransact withPreview(DataChange::ETransact transact, const TransactionMgr* manager) {
   const Transaction* const transaction = manager ? manager->currentTransaction() : nullptr;
   if (transaction && transaction->isPreviewOrPreviewDescendant()) DataChange::set(transact, DataChange::ePreview);
@@ -78,8 +78,8 @@ Entity::Entity(Segment* segment, uint64 id, bool isNew)
   segment->impl()->_addAndResetHighestId(this);
 }
 
-// The other constructor is complete when the record is made. So if there is no memory for that, the destructor runs,
-// and the segment doesn't keep the address.
+// The creation is recorded here, after the delegated constructor has finished. So if there is no memory for the record,
+// the destructor runs and removes the entity from its segment.
 Entity::Entity(Segment* segment) : Entity(segment, takeNewId(*segment->impl()), /*isNew*/ true) {
   makeBulletin(Bulletin::eCreate);
 }
@@ -95,11 +95,12 @@ Entity::~Entity() {
   dropObservers();
   delete m_pRare;
   if (m_bDestroying || !QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()))) return;
-  if (m_pBulletin) m_pBulletin->action(Bulletin::eZombie);  // a constructor has thrown
+  // A constructor has thrown, so the creation is recorded as void.
+  if (m_pBulletin) m_pBulletin->action(Bulletin::eZombie);
   m_pSegment->impl()->_remove(this);
 }
 
-// Both records are empty by now: the pre-deletion step has ended the subscriptions.
+// Deletes the records of subscriptions. Both are empty, since the pre-deletion has ended the subscriptions.
 void Entity::dropObservers() {
   if (m_pSubscribedObservers) {
     QV_CHECK(m_pSubscribedObservers->isEmpty(), "m_pSubscribedObservers->observers() == 0");
@@ -153,10 +154,10 @@ MemberSet* Entity::outerMemberSet() const {
   return metaType()->memberSet(m_bMigrating ? version() : NOT_MIGRATING_VERSION);
 }
 
-// From now on the entity's id is free. What the entity owns ends with it, and a receiver that is told of that may call
-// an undo, which makes the entity again.
+// Removes the entity from the segment and frees its id, before the destructor has finished. Meanwhile an undo may make
+// the entity again: the entities that it owns are destroyed, too, and a receiver of their events may call an undo.
 void Entity::setDestroying() {
-  if (AutoSaveGate::isAnythingLent()) beforeChange();  // a receiver may have let a backup begin
+  if (AutoSaveGate::isAnythingLent()) beforeChange();  // A receiver may have allowed a backup to begin.
   QV_CHECK(!m_bDestroying);
   m_bDestroying = true;
   m_pSegment->impl()->_remove(this);
@@ -181,7 +182,8 @@ std::wstring Entity::toString() {
 std::wstring Entity::onToString() {
   std::wstring text = formatText(std::wstring(L"Entity type %1% id: %2% %3%"), metaType()->name(), m_id,
                                  m_pSegment ? L"" : L"Leaked after segment close");
-  if (isHasEntitySubjects()) text += m_pSubjects->toString();  // the same without a record and with an empty one
+  // An entity without subjects gives the same text, whether it has an empty record or none.
+  if (isHasEntitySubjects()) text += m_pSubjects->toString();
   if (m_pSubscribedObservers) text += m_pSubscribedObservers->toString();
   return text;
 }
@@ -225,7 +227,8 @@ void Entity::beforeChange() const {
   if (m_pSegment) m_pSegment->impl()->beforeChange();
 }
 
-// A load is no change: it may run on several threads, and no undo may take it back.
+// Records the entity in the running transaction. Loads are not recorded: they may run on several threads, and no undo
+// may take them back.
 EntityBulletin* Entity::makeBulletin(int action, const DataChange::EChangeType& type) {
   if (!isTransacting() || isDoingUndoRedoOrAbort() || m_pSegment->isBulkLoading()) return m_pBulletin;
   return m_pBulletin = new EntityBulletin(owningTransactor(), this, static_cast<Bulletin::EAction>(action),
@@ -271,7 +274,8 @@ void Entity::firePostCreation(DataChange::ETransact transact) {
   source.firePostCreate(&event);
 }
 
-// The hooks after a load change their entities on several threads at once, and an observer may watch many of them.
+// Observers are not told during a load. Its hooks may change entities on several threads at once, and one observer may
+// watch many of them.
 bool Entity::isHeardByObservers() const { return m_pSubscribedObservers && !m_pSegment->impl()->segmentDataLoader(); }
 
 void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
@@ -322,26 +326,28 @@ void Entity::postTransactCreation(DataChange::ETransact transact) {
 // ---- deletion ----
 
 namespace {
-// Entities whose end brought that of others, on this thread. A long chain of owners must not use up the stack.
+// The destructor of an entity destroys the entities that it owns. `ending` counts these nested destructors on this
+// thread. Beyond the limit, entities wait, so that a long chain of owners doesn't use up the stack.
 constexpr unsigned int maxEnding = 100;
 QV_HOT_THREAD_LOCAL unsigned int ending = 0;
 QV_HOT_THREAD_LOCAL std::vector<Entity*>* waitingForEnd = nullptr;
 }
 
-// A replay may still read a state that names the entity. While the asset closes, only one of its own document does.
+// During a replay, an entity must be kept, since a state that is read later may name it. When its asset is closing,
+// only a replay of its own document can still do that.
 bool Entity::canDelete() const {
   if (!DataModelTransactor::RunningReplays::any() || !asset()) return true;
   return asset()->impl()->isClosing() && !isDoingUndoRedoOrAbort();
 }
 
-// An entity of another document may have been the last that held this one.
+// The last reference may have been in another document, whose thread doesn't own this entity's document.
 bool Entity::isWithOtherThread() const {
   const Asset* const owningAsset = asset();
   return owningAsset && Occupation::isWithOtherThread(owningAsset->document());
 }
 
-// Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
-// release from coming here again.
+// Called when the last reference is gone. The reference count is 1 meanwhile. So hooks can take and release references
+// without calling this again.
 void Entity::destroy() {
   const auto end = [](Entity* entity) {
     entity->beforeChange();
@@ -362,7 +368,7 @@ void Entity::destroy() {
     if (!waitingForEnd) waitingForEnd = new std::vector<Entity*>;
     return waitingForEnd->push_back(this);
   }
-  // What the entity owns ends through a change of the same document.
+  // If entities that this entity owns are destroyed now, the cause is a change in this document.
   const TransactionMgr* const history = EntityChange::s_history;
   if (!history) EntityChange::s_history = transactionMgr();
   end(this);
@@ -374,7 +380,7 @@ void Entity::destroy() {
       if (entity->unique())
         end(entity);
       else
-        entity->rawDecRef();  // found by its id meanwhile, and in use again
+        entity->rawDecRef();  // Somebody has found the entity by its id meanwhile, and uses it again.
     }
     waitingForEnd = nullptr;
   }
@@ -402,12 +408,13 @@ void Entity::transactDelete() {
   }
   const DataChange::ETransact transact = isRecorded && isReplaying ? DataChange::eReplay : DataChange::eTransacted;
   if (isScheduledForDeletion())
-    endSubscriptions(transact);  // somebody may have held it since, and used it
+    endSubscriptions(transact);  // Somebody may have held the entity since, and made new subscriptions.
   else
     preDeletion(transact);
   if (m_bSelected) LogicalSelection::retireAll(this);
 
-  if (!QV_CHECK(unique())) {  // a hook has kept a reference: the entity lives on, and its last release comes here again
+  // If a hook has kept a reference, the entity lives on. destroy() is called again when that reference is released.
+  if (!QV_CHECK(unique())) {
     if (isLost) stream->forgetLostEntity(m_pSegment, m_id);
     if (m_pBulletin && !isReplaying) m_pBulletin->action(formerBulletin ? formerAction : Bulletin::eModify);
     m_scheduledForDeletion = 0;
@@ -450,7 +457,7 @@ void Entity::firePreDeletion(DataChange::ETransact transact) {
 void Entity::endSubscriptions(DataChange::ETransact transact) {
   const Asset* const owningAsset = asset();
   const bool isLeaked = owningAsset && owningAsset->isLeaked();
-  // Observers may subscribe others meanwhile, so the first one is looked for anew each time.
+  // Observers may subscribe other observers here. So each round looks for the first observer again.
   while (m_pSubscribedObservers) {
     IEntityObserver* const observer = m_pSubscribedObservers->firstObserver();
     if (!observer) break;

@@ -28,18 +28,20 @@ class MemberSet;
 class NameValueMap;
 class TransactionMgr;
 
-// An entity is made by its meta type or by its class's factory, and lives until its last StrongRef is gone. A
-// PassiveRef names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare. An
-// entity's members change only inside an EntityChange, on the thread that owns the document's transactions.
+// An entity is made by its meta type or by a factory function of its class. It lives until its last StrongRef is gone.
+// A PassiveRef refers to it without keeping it alive. ConcreteEntityMetaType.h tells what a derived class has to
+// declare. Change the members of an entity only inside an EntityChange, on the thread that owns the document's
+// transactions.
 //
-// Two rules decide what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And
-// an entity is saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
+// Two rules decide what a save writes. First, a change doesn't mark the asset as dirty: the caller must do that
+// (Asset::markDirty). Second, an entity is saved only if a root of its own segment reaches it. A strong reference from
+// elsewhere isn't enough.
 class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity>, public ScalableAllocated {
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
   static EntityMetaType* s_metaType();
 
-  // The order of the virtual functions is fixed: compiled add-ins rely on it.
+  // Don't change the order of the virtual functions: compiled add-ins rely on it.
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
@@ -48,31 +50,34 @@ protected:
   void destroy() override;
 
 public:
+  // Null when the entity's class doesn't have this interface.
   template <class Interface>
-  Interface* query() const {  // null when the entity's class does not have that interface
+  Interface* query() const {
     return interfaceOf<Interface>(this);
   }
-  // The part of the object that holds the members of that meta type; null when it has none.
+  // The part of the object that holds the members of that class. Null when the object has no such part.
   virtual void* queryMTInterface(const MetaType* metaType);
 
 protected:
-  virtual std::wstring onToString() = 0;  // an empty answer stands for the standard text: type, id and subscriptions
+  // If the result is empty, toString() uses a standard text: type, id and subscriptions.
+  virtual std::wstring onToString() = 0;
   virtual bool onIsValid(Status& status) const;
   virtual EntityMetaType* onMetaType() const = 0;
   virtual std::uint64_t onSizeInBytes() const;
   virtual void onPostMigrate();
 
 public:
-  // These make and delete the migration helpers of all classes of the entity. Only tests that write old versions call
-  // the first.
+  // Make and delete the migration helpers for all classes of the entity. Only tests that write old versions call the
+  // first one.
   virtual void doInitializeMigrationHelpers();
   virtual void doUninitializeMigrationHelpers();
-  // The version that the class was stored with, until the entity is converted; then the class's current version.
+  // The version in which the class was stored, until the entity is converted. After that, the current version.
   virtual std::uint32_t version() const;
 
 protected:
-  // Overrides call the base, which records the change, fires the events and tells the observers. An exception from
-  // onPreChange stops the change. One from onPostChange or onPreDeletion only raises an alert.
+  // An override must call the base class, which records the change, fires the events and calls the observers.
+  // onPreChange may stop the change by an exception. An exception from onPostChange or onPreDeletion only causes an
+  // alert.
   virtual void onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   virtual void onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   virtual void onPreDeletion(DataChange::ETransact transact);
@@ -85,47 +90,51 @@ protected:
 public:
   // Identity
   uint64 id() const { return m_id; }
-  Segment* segment() const { return m_pSegment; }  // null for a leaked entity whose segment has closed
-  Asset* asset() const;                            // null in a standalone segment
-  DataModelTransactor* owningTransactor() const;   // null without a document
+  // Null when the entity's segment has closed although somebody still held the entity.
+  Segment* segment() const { return m_pSegment; }
+  Asset* asset() const;                           // Null in a standalone segment.
+  DataModelTransactor* owningTransactor() const;  // Null when there is no document.
   EntityMetaType* metaType() const { return onMetaType(); }
   int refCount() const { return use_count(); }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
-  std::pair<bool, std::string> isRoot() const;  // whether it is a root, and the first of its names if so
+  // Whether the entity is a root. If so, also the first of its root names.
+  std::pair<bool, std::string> isRoot() const;
   bool hasRootNames() const { return m_bRoot; }
   MemberSet* outerMemberSet() const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  // State. An entity is creating until postCreation, and reports no changes meanwhile. It is scheduled for deletion
-  // from preDeletion on, unless an undo or redo brings it back, and destroying while its destructors run.
+  // State. An entity is "creating" until postCreation, and reports no changes during that time. It is "scheduled for
+  // deletion" from preDeletion on, unless an undo or redo brings it back. It is "destroying" while its destructors run.
   bool isCreating() const { return m_making == EMaking::eNew; }
   void clearCreating();
   bool isDestroying() const { return m_bDestroying; }
   void setDestroying();
   bool isScheduledForDeletion() const { return m_scheduledForDeletion != 0; }
-  bool isWithoutState() const { return m_making == EMaking::eAgain; }  // an undo or redo is making it again
+  // True while an undo or redo is making the entity again and has not restored its members yet.
+  bool isWithoutState() const { return m_making == EMaking::eAgain; }
   void setScheduledForDeletion();
   bool isTransacting() const;
   bool isValid(Status& status) const { return onIsValid(status); }
   std::wstring toString();
   bool finalizeInitialization() { return onFinalizeInitialization(); }
 
-  // Changes. Applications open an EntityChange and end their factories with created(); the library calls these.
+  // Changes. Applications don't call these. They open an EntityChange, and end their factory functions with created().
   void preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   EntityChange* outerChange() const { return m_pOuterChange; }
   void postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
-  void postCreation(DataChange::ETransact transact);  // the factory's last step, with eTransacted
+  void postCreation(DataChange::ETransact transact);  // Call this last in a factory function, with eTransacted.
   void postTransactCreation(DataChange::ETransact transact);
   void preDeletion(DataChange::ETransact transact);
-  void transactChange(const DataChange::EChangeType& type);  // records the state before the transaction's first change
-  // The same for a change that can still be refused: throws when the state can't be recorded for an undo.
+  // Records the state of the entity before its first change in a transaction.
+  void transactChange(const DataChange::EChangeType& type);
+  // Does the same for a change that can still be refused. Throws when the state can't be recorded for an undo.
   void transactNewChange(const DataChange::EChangeType& type);
   EntityBulletin* bulletin() const { return m_pBulletin; }
   void bulletin(EntityBulletin* bulletin) { m_pBulletin = bulletin; }
 
-  // Observers are told in the order in which they subscribed. The entity doesn't own them, and a subscription ends with
-  // either side. In the list that entityObservers gives, null stands for a place that is empty.
+  // Observers are called in the order in which they subscribed. The entity doesn't own them. A subscription ends when
+  // the entity or the observer is destroyed. The list from entityObservers() may contain null.
   void subscribe(IEntityObserver* observer) { subscribe(observer, -1); }
   void unsubscribe(IEntityObserver* observer);
   bool hasEntityObserver(IEntityObserver* observer) const;
@@ -133,17 +142,18 @@ public:
   bool isObserving(const Entity* subject) const;
   bool isHasEntitySubjects() const;
 
-  // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. To
-  // use them, include NamedValues.h. The values are heap objects. An entity takes at most 100,000; one more, a null
-  // pointer, or a value of another type is refused with an alert. Adding, setting and deleting are recorded changes.
-  // addValue answers false when the value is refused or the name is in use, and then the caller still owns the value.
+  // Named values. They can be numbers, texts, uuids, value structs, references to Entity, and vectors of all these
+  // except structs. Include NamedValues.h to use them. Adding, setting and deleting them are recorded changes.
+  // The values must be heap objects. An entity takes at most 100,000. One more, a null pointer, or a value of another
+  // type is refused with an alert. addValue returns false when the value is refused or the name is in use. Then the
+  // caller still owns the value.
   template <class T>
   bool addValue(const std::string& name, T* value);
-  // The entity takes the value over in any case, and deletes the one that had the name.
+  // The entity always takes ownership of the value, and deletes the former value of that name.
   template <class T>
   void setValue(const std::string& name, T* value);
-  // Null when there is no such value of this type. A change through the pointer needs an EntityChange around it, and
-  // the pointer doesn't outlast an undo, redo or abort.
+  // Null when there is no value with this name and type. Open an EntityChange before you change the value through the
+  // pointer. Don't use the pointer after an undo, redo or abort.
   template <class T>
   T* getValue(const std::string& name) const;
   template <class T>
@@ -152,11 +162,12 @@ public:
 
   // Cloning and migration
 
-  // The class that clones of the entity get: a concrete base class, or null for its own. Any other raises an alert.
+  // The class of the entity's clones: a concrete base class, or null for the entity's own class. Any other class causes
+  // an alert.
   const EntityMetaType* cloneAsMetaType() const;
   void cloneAsMetaType(const EntityMetaType* metaType);
-  // Whether the entity has another class than it was stored or copied with. That is a base class when its own is
-  // unknown here, or the class that the asset into which it was pasted puts in place of its own.
+  // True when the entity has another class than it was stored or copied with. If the stored class is unknown here, the
+  // entity has one of its base classes. A pasted entity may have a class that the target's asset has chosen.
   bool addinMissing() const { return m_bAddinMissing; }
   void addinMissing(bool missing);
   bool isMigrating() const { return m_bMigrating; }
@@ -164,7 +175,7 @@ public:
   void clearMigrating() { m_bMigrating = false; }
   std::uint32_t migratingVersion(const EntityMetaType* metaType) const;
 
-  // Visiting: the named values, then the member sets from the entity's own class down to this one.
+  // Visiting. The named values come first, then the member sets from the entity's own class down to this one.
   static IVisitable* extractIVisitable(Entity* entity) { return entity; }
   VisitorResult accept(Visitor* visitor, bool returnPass) override;
   void visitChildren(Visitor* visitor, const VisitorContext& context) override;
@@ -173,19 +184,20 @@ public:
   bool needVisitedCheck() const override { return true; }
 
 protected:
-  explicit Entity(Segment* segment);    // a new entity
-  Entity(Segment* segment, uint64 id);  // one that has an id already: loaded, or made again by an undo or redo
-  explicit Entity(DummyInternalClass);  // for classes that are only declared; it aborts when it is reached
+  explicit Entity(Segment* segment);  // For a new entity.
+  // For an entity that has an id already, because it is loaded, or made again by an undo or redo.
+  Entity(Segment* segment, uint64 id);
+  explicit Entity(DummyInternalClass);  // For classes that are only declared. It aborts the process if it is called.
   Entity(const Entity&) = delete;
   Entity& operator=(const Entity&) = delete;
 
   void subscribe(IEntityObserver* observer, int position);
   void addSubscribedObserver(Entity* observer, int& position);
-  EntityObservers* subscribedObservers();  // made when missing
+  EntityObservers* subscribedObservers();  // Makes the list when it is missing.
 
-  // What the entity has been through, as bits in its named value "EntityGenesis".
+  // The history of the entity, as bits in its named value "EntityGenesis".
   uint64 getEntityProgression() const;
-  void setEntityProgression(uint64 bits);  // added to those it has
+  void setEntityProgression(uint64 bits);  // Adds these bits to the present ones.
   void resetGenesis(uint64 value);
 
   void migratingVersion(const EntityMetaType* metaType, std::uint32_t version);
@@ -206,10 +218,10 @@ private:
   friend class ConcreteEntityMetaType;
   template <class T>
   friend class ::VelkornObjectsCounter;
-  struct Rare;  // what hardly any entity has
+  struct Rare;  // Data that hardly any entity has.
 
-  Entity(Segment* segment, uint64 id, bool isNew);  // without a record of its creation
-  void beforeChange() const;                        // stops a backup that is reading the segment
+  Entity(Segment* segment, uint64 id, bool isNew);  // Doesn't record the creation.
+  void beforeChange() const;                        // Stops a backup that is reading the segment.
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
   bool isHeardByObservers() const;
@@ -228,27 +240,30 @@ private:
   bool _storeValue(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
                    bool replace);
   void* _getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
-  NameValueMap* nameValuePair() const;  // null: there is none
+  NameValueMap* nameValuePair() const;  // Null when the entity has no named values.
   NameValueMap& makeNameValuePair();
   void destroyNameValuePair();
 
   static SharedCount s_nObjectCount;
 
-  // Everything that most entities don't have is a pointer, null until its first use.
+  // To keep entities small, data that most entities lack is behind a pointer, which is null until the first use.
   const uint64 m_id;
   Segment* m_pSegment;
-  EntityBulletin* m_pBulletin = nullptr;  // records the entity in the running transaction, which owns the bulletin
+  // The record of the entity in the running transaction, which owns the bulletin.
+  EntityBulletin* m_pBulletin = nullptr;
   EntityObservers* m_pSubscribedObservers = nullptr;
   EntitySubjects* m_pSubjects = nullptr;
-  std::atomic<std::uint32_t> m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion
+  // The number of the replay that has scheduled the deletion, or liveDeletion; 0 when none is scheduled.
+  std::atomic<std::uint32_t> m_scheduledForDeletion = 0;
   enum class EMaking : std::uint8_t { eDone, eNew, eAgain };
   std::atomic<EMaking> m_making = EMaking::eDone;
   bool m_bDestroying = false;
-  bool m_bSelected = false;  // a selection has named it at some time; only then are selections looked for
+  // True when a selection has ever contained the entity. Only then are selections searched for it.
+  bool m_bSelected = false;
   bool m_bAddinMissing : 1 = false;
   bool m_bMigrating : 1 = false;
   bool m_bHeldByTransactor : 1 = false;
-  bool m_bRoot : 1 = false;  // the segment keeps names for it
+  bool m_bRoot : 1 = false;  // True when the segment has root names for the entity.
   EntityChange* m_pOuterChange = nullptr;
   Rare* m_pRare = nullptr;
 };

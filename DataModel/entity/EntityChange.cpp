@@ -11,7 +11,8 @@
 
 namespace Qv {
 namespace {
-// Entities, assets and documents that come or go don't report changes.
+// Entities don't report changes while they, their asset or their document are being created, loaded, migrated or
+// closed.
 bool canReport(const Entity* entity) {
   if (!entity || entity->isCreating() || entity->isDestroying() || !entity->segment()) return false;
   const Asset* const asset = entity->asset();
@@ -45,7 +46,7 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
     m_keptAlive.reset(entity);
   } else if (!DataChange::test(timing, DataChange::eIndependent)) {
     if (compare(entity->m_pOuterChange)) {
-      // A transaction that was started since the outer scope opened has a record of its own to make.
+      // A transaction may have been started since the outer scope was opened. It needs its own record of the state.
       if (DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin()) entity->transactNewChange(type);
       return;
     }
@@ -54,20 +55,20 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
   try {
     const bool isToldBefore = DataChange::test(timing, DataChange::ePre);
     if (isToldBefore) entity->preChange(m_transact, m_requestedType, m_pDetails);
-    // preChange() records the state for an undo. It is recorded here when nobody is told before the change, or when a
-    // listener has ended the transaction or started another one.
+    // Usually preChange() has recorded the state for an undo. It is recorded here if preChange() wasn't called, or if a
+    // receiver has ended the transaction or started another one.
     if (transaction && DataChange::test(transact, DataChange::eTransacted) && !(isToldBefore && entity->bulletin()))
       entity->transactNewChange(type);
-  } catch (...) {  // whoever listens can stop the change; then there is no scope
+  } catch (...) {  // A receiver has stopped the change by an exception, so this scope doesn't exist.
     if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;
     throw;
   }
-  // A listener may also have delivered delayed events, and a backup may have begun there.
+  // A receiver may have delivered delayed events, and a backup may have begun there. It must be stopped too.
   if (AutoSaveGate::isAnythingLent() && m_bActive) entity->beforeChange();
   s_history = manager;
 }
 
-// The outer scope will tell of this change, too.
+// Passes this change on to the outer scope, which will report it at its end.
 void EntityChange::openInside(EntityChange& outer) {
   combine(outer);
   if (!m_pDetails) return;

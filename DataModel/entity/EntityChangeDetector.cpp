@@ -1,4 +1,4 @@
-// A detector in binary streams:
+// The members of a detector in binary streams:
 //   detector = derivedAssetGuid, [undo, clone: comparator u64], n u32, entry{n}
 //   entry    = source ref, derived ref, types, upToDate bool
 //   types    = version 1: m u32, id str{m} | version 0: index i32
@@ -88,7 +88,8 @@ void EntityChangeDetector::storeEntries() {
         {{entry.entities[eSource], entry.entities[eDerived]}, {entry.watched.ids(), entry.upToDate}});
 }
 
-// The references are moved: a copy would look for entities that an undo has still to bring back.
+// Moves the references out of the stored form. A copy would look for the entities, which an undo may not have restored
+// yet.
 void EntityChangeDetector::restoreEntries() {
   clearEntries();
   for (auto& [entities, state] : m_trackerEntitiesData) {
@@ -133,8 +134,8 @@ void EntityChangeDetector::setEntity(Position position, ERole role, const Ref& e
   stopObservingIfUnused(former);
 }
 
-// References are looked up by id, the one thing in them that stays the same when their entity is loaded. They are
-// compared too, since other segments have the same ids.
+// Entries are searched by the entity's id, since the rest of a reference changes when its entity is loaded. Then the
+// references are compared as well, since another segment may have an entity with the same id.
 std::vector<EntityChangeDetector::Position> EntityChangeDetector::find(ERole role, const Ref& entity,
                                                                        bool firstOnly) const {
   std::vector<Position> positions;
@@ -171,7 +172,8 @@ void EntityChangeDetector::stopObservingIfUnused(const Ref& entity) {
 
 // ---- changes ----
 
-// Those who are told of a change may change the detector as well, so the entry is looked for each time.
+// Changes an entry and reports that. Receivers may change the detector too. So the entry is searched again after each
+// report.
 template <class Change>
 void EntityChangeDetector::record(Position position, EType type, const EChangeType* changeType, Change change) {
   auto found = m_trackerEntities.find(position);
@@ -206,7 +208,7 @@ void EntityChangeDetector::addEntity(const Ref& source, const Ref& derived, cons
   EntityChangeDetectorDataChange details(this, source, derived, watched, EType::eEntityAddedToTrack);
   const EntityChange scope(this, DataChange::eTransacted, DataChange::eProperties, DataChange::ePreAndPost, &details,
                            /*active*/ true);
-  if (refusesAsSource(source)) return;  // a receiver has added it meanwhile
+  if (refusesAsSource(source)) return;  // A receiver has added the same source meanwhile.
   append(source, derived, watched, upToDate);
   observe(source);
   observe(derived);
@@ -273,7 +275,7 @@ bool EntityChangeDetector::removeEntryIfNotRequred(Position position) {
   return true;
 }
 
-// The scope comes first: a receiver that refuses the change must not leave entries that nobody watches.
+// The scope is opened first: if a receiver refuses the change, the entries must still be there and observed.
 void EntityChangeDetector::reset() {
   const EntityChange change(this, DataChange::eNone);
   const std::map<Position, Entry> entries = std::exchange(m_trackerEntities, {});
@@ -308,7 +310,7 @@ void EntityChangeDetector::onObservedEntityPostChange(StrongRef<Entity> entity, 
     record(found.front(), EType::eSourceEntityChanged, &change, [&](Entry& entry) { entry.upToDate = upToDate; });
 }
 
-// An entity whose asset closes only leaves memory, and is still in its file.
+// When its asset closes, an entity only leaves the memory. It is still in the file, so it stays in the detector.
 void EntityChangeDetector::onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) {
   if (DataChange::test(transact, DataChange::eReplay) || (entity->asset() && entity->asset()->isClosing())) return;
   const StrongRef<Entity> alive(this);

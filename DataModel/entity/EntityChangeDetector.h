@@ -1,5 +1,5 @@
 #pragma once
-// Keeps track of entities that were derived from others, and tells whether each is still up to date with its source.
+// Remembers entities that were derived from others, and tells whether each is still up to date with its source.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityChangeDetectorDataChange.h"
@@ -14,56 +14,62 @@
 #include <vector>
 
 namespace Qv {
-// An entry as it is stored: (source, derived), (the watched kinds of change, up to date).
+// The stored form of the entries: each has a source and a derived entity, the watched kinds of change, and whether the
+// derived entity is up to date.
 template <class ChangeTypes>
 using StoredTrackerEntities =
     std::list<std::pair<std::pair<PassiveRef<Entity>, PassiveRef<Entity>>, std::pair<ChangeTypes, bool>>>;
 
 struct EntityChangeDetectorMigrationHelper : MigrationHelper {
   using MigrationHelper::MigrationHelper;
-  StoredTrackerEntities<int> trackerEntities;  // version 0 stored an index for the kinds
+  StoredTrackerEntities<int> trackerEntities;  // Version 0 stored the kinds of change as an index.
 };
 
-// The detector is an entity itself, so its entries are saved, undone and redone. It observes the entities in them: it
-// asks the comparator after a watched change of a source, and takes a deleted entity out of its entry. A reference
-// counts as set while it names an entity, loaded or not. Functions throw std::invalid_argument for a source that is not
-// set, and for an entity that must be tracked but isn't.
+// The detector is an entity, so its entries are saved, undone and redone. It observes the entities in its entries.
+// After a watched change of a source, it asks the comparator whether the derived entity is still up to date. A deleted
+// entity is removed from its entry.
+// A reference counts as set when it names an entity, even one that isn't loaded. The functions throw
+// std::invalid_argument for a source that isn't set, and for an entity that must be tracked but isn't.
 class EntityChangeDetector : public Entity, public IEntityObserver {
 public:
   using Ref = PassiveRef<Entity>;
   using EChangeType = DataChange::EChangeType;
-  // Answers whether the derived entity is up to date after that change of its source.
+  // Returns whether the derived entity is still up to date after that change of its source.
   using Comparator = bool (*)(const Ref& source, const Ref& derived, EChangeType change, const DataChange* details,
                               const boost::uuids::uuid& derivedAssetGuid);
-  // Whether the entity is tracked; then the other entity of its entry, the watched kinds, and whether it is up to date.
+  // Whether the entity is tracked. If so, also the other entity of its entry, the watched kinds of change, and whether
+  // the derived entity is up to date.
   using Tracking = std::pair<bool, std::tuple<Ref, EChangeType, bool>>;
 
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static StrongRefCreator<EntityChangeDetector> make(Segment* segment, const boost::uuids::uuid& derivedAssetGuid);
   const boost::uuids::uuid& derivedAssetGuid() const { return m_derivedAssetGuid; }
-  // Undo and paste keep the comparator, a file doesn't. By default any watched change of a source outdates its derived
-  // entity, unless that is the source itself.
+  // The comparator survives an undo and a paste, but isn't saved in files. Without one, any watched change of a source
+  // makes its derived entity outdated, unless the derived entity is the source itself.
   void entityComparator(Comparator comparator);
 
-  // A source has one entry at most: another is refused with an alert. An entity may be derived from several.
+  // Each source has only one entry. If there is an entry already, this is refused with an alert. Several sources may
+  // have the same derived entity.
   void addEntity(const Ref& source, const Ref& derived, const EChangeType& watched, bool upToDate);
   void addEntity(const Ref& source, const EChangeType& watched, bool upToDate);
   void addEntities(const std::vector<std::pair<Ref, Ref>>& sourcesAndDerived, const EChangeType& watched,
                    bool upToDate);
-  void entityUpdated(const Ref& source, const Ref& derived);  // `derived` is up to date now, and may be a new entity
-  void replaceSourceEntity(const Ref& oldSource, const Ref& newSource, bool upToDate);  // the new one may be null
+  // Marks the entry of the source as up to date. `derived` may be a new entity.
+  void entityUpdated(const Ref& source, const Ref& derived);
+  void replaceSourceEntity(const Ref& oldSource, const Ref& newSource, bool upToDate);  // The new source may be null.
   void markUptoDate();
   void markUptoDateForSourceEntity(const Ref& source);
   void markUptoDateForDerivedEntity(const Ref& derived);
-  void reset();                                      // forgets all entries
-  void subscribeToLoadedBaseEntities(Asset* asset);  // for tracked entities that were loaded after the detector
+  void reset();  // Removes all entries.
+  // Call this when tracked entities were loaded after the detector, so that it can observe them.
+  void subscribeToLoadedBaseEntities(Asset* asset);
 
-  // A derived entity may be in several entries: the first one answers.
+  // If a derived entity is in several entries, the first one is returned.
   Tracking isTrackingSourceEntity(const Ref& source) const;
   Tracking isTrackingDerivedEntity(const Ref& derived) const;
   bool isDerivedEntityUptoDate(const Ref& source) const;
   bool isUptoDate(const Ref& derived) const;
-  bool isUptoDate() const;  // all entries are
+  bool isUptoDate() const;  // True when all entries are up to date.
 
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
@@ -82,13 +88,14 @@ protected:
 private:
   friend class EntityChangeDetectorDMCallback;
   using EType = EntityChangeDetectorDataChange::EType;
-  using Position = std::size_t;  // rises from entry to entry
+  using Position = std::size_t;  // Later entries have higher positions.
   enum ERole { eSource, eDerived };
   struct Entry {
-    Ref entities[2];  // by role
+    Ref entities[2];  // The indexes are of the type ERole.
     EChangeType watched;
     bool upToDate;
-    uint64 indexedIds[2];  // a reference loses its id when it learns that its entity is gone
+    // The ids when the entry was indexed. They are kept here since a reference loses its id when its entity is gone.
+    uint64 indexedIds[2];
   };
 
   EMigrationStatus postMigrate(std::uint32_t storedVersion);
@@ -111,11 +118,12 @@ private:
   void stopObservingIfUnused(const Ref& entity);
 
   std::map<Position, Entry> m_trackerEntities;
-  std::set<std::pair<uint64, Position>> m_positionsById[2];  // by role
+  std::set<std::pair<uint64, Position>> m_positionsById[2];  // The indexes are of the type ERole.
   Position m_nextPosition = 0;
   boost::uuids::uuid m_derivedAssetGuid{};
   Comparator m_entityComparator;
-  StoredTrackerEntities<std::vector<std::string>> m_trackerEntitiesData;  // what visitors see; filled before each write
+  // The entries as visitors see them. Filled before each write.
+  StoredTrackerEntities<std::vector<std::string>> m_trackerEntitiesData;
 };
 using EntityChangeDetectorMetaType = ConcreteEntityMetaType<EntityChangeDetector>;
 }

@@ -1,5 +1,5 @@
 #pragma once
-// The details that every change of an EntityChangeDetector's entries carries.
+// The details of a change in an EntityChangeDetector.
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Objects/DataChange.h"
 
@@ -10,7 +10,7 @@ class EntityChangeDetectorDataChange : public DataChange {
 public:
   enum EType : std::uint32_t {
     eEntityAddedToTrack,
-    eEntityRemovedFromTracker,  // neither of its entities is left
+    eEntityRemovedFromTracker,  // The entry has lost both of its entities.
     eSourceEntityDeleted,
     eDerivedEntityDeleted,
     eSourceEntityChanged,
@@ -20,10 +20,10 @@ public:
                                  const PassiveRef<Entity>& derived, const EChangeType& changeType, EType type);
 
   const PassiveRef<EntityChangeDetector>& entityChangeDetector() const { return m_detector; }
-  // The entities of the entry, as they were before the change.
+  // The entities of the changed entry, as they were before the change.
   const PassiveRef<Entity>& sourceEntity() const { return m_source; }
   const PassiveRef<Entity>& derivedEntity() const { return m_derived; }
-  // The kinds that the entry watches; for eSourceEntityChanged, those of the source's change.
+  // The kinds of change that the entry watches. For eSourceEntityChanged, the kinds of the source's change.
   const EChangeType& dataChangeType() const { return m_changeType; }
   EType trackedEntityChangeType() const { return m_type; }
 

@@ -1,5 +1,5 @@
 #pragma once
-// Learns the final kinds of a burst of changes from the scope that it is added to.
+// Add a summarizer to an EntityChange. At the end of that scope it is told all kinds of change that were made inside.
 #include "Platform/Objects/DataChange.h"
 
 namespace Qv {

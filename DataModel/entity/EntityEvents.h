@@ -1,5 +1,6 @@
 #pragma once
-// The life of all entities of a segment as events, delivered at once on the thread that changes them.
+// Events about the creation, change and deletion of all entities in a segment. They are delivered at once, on the
+// thread that changes the entity.
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Events/Event.h"
 #include "Platform/Objects/DataChange.h"
@@ -17,7 +18,7 @@ public:
   EntityEvent& operator=(const EntityEvent&) = default;
   bool concerns(const void* object) const override;
   DataChange::ETransact transact() const { return m_transact; }
-  const Entity* entity() const { return m_pEntity; }  // the event does not keep it alive
+  const Entity* entity() const { return m_pEntity; }  // The event doesn't keep the entity alive.
 
 private:
   DataChange::ETransact m_transact;
@@ -28,11 +29,11 @@ class EntityChangeEvent : public EntityEvent {
 public:
   EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact,
                     const DataChange::EChangeType& type, DataChange* details);
-  EntityChangeEvent(const EntityChangeEvent& other);  // a copy owns a copy of the details
+  EntityChangeEvent(const EntityChangeEvent& other);  // The copy gets its own copy of the details.
   EntityChangeEvent& operator=(const EntityChangeEvent& other);
   ~EntityChangeEvent() override;
   DataChange::EChangeType type() const { return m_type; }
-  DataChange* details() const { return m_pDetails; }  // may be null; it lives as long as the event
+  DataChange* details() const { return m_pDetails; }  // May be null. The details live as long as the event.
 
 private:
   DataChange::EChangeType m_type;
@@ -40,9 +41,9 @@ private:
   bool m_bOwnsDetails = false;
 };
 
-// A receiver stops a change by throwing from preChange. The other three tell of what can't be stopped any more. A
-// receiver of preDelete must not keep a strong reference to the entity. A paste doesn't announce its clones with
-// postCreate: its caller tells the views of them.
+// A receiver can stop a change by throwing from preChange. The other three events only inform. A receiver of preDelete
+// must not keep a strong reference to the entity. postCreate isn't fired for the clones of a paste. The caller of the
+// paste has to inform the views.
 class EntityEventSite : public EventSite {
 public:
   ~EntityEventSite() override;
@@ -60,8 +61,8 @@ public:
   EntityEventSite& operator=(const EntityEventSite&) = default;
 };
 
-// Lets only entities of one class pass, and of those derived from it. To unsubscribe, any filter for the same class
-// will do.
+// Passes only events about entities of one class and its derived classes. To unsubscribe, any filter for the same class
+// can be used.
 class MetaTypeFilter : public EventFilter {
 public:
   QV_INTERFACE_STATICS
@@ -78,13 +79,14 @@ private:
   MetaType* const m_pMetaType;
 };
 
-// Each segment has one source. Its entities build their events only while somebody is subscribed.
+// Each segment has one such source. Its entities make events only while somebody is subscribed.
 class EntityEventSource : public EventSource {
 public:
   EntityEventSource();
   Segment* segment() const { return m_pSegment; }
   void segment(Segment* segment) { m_pSegment = segment; }
-  void subscribe(EntityEventSite* site, MetaTypeFilter* filter = nullptr);  // without a filter: all entities
+  // Without a filter, the site gets the events of all entities.
+  void subscribe(EntityEventSite* site, MetaTypeFilter* filter = nullptr);
   void unsubscribe(EntityEventSite* site, MetaTypeFilter* filter = nullptr);
 
   void firePostCreate(EntityEvent* event);

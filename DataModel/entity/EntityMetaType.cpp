@@ -71,7 +71,8 @@ void EntityMetaType::migratingMemberSetIfNeeded(Entity* entity, std::uint32_t ve
   makeOlderMemberSet(ver, [&](MemberSet* set) { onMigratingMemberSet(entity, ver, set); });
 }
 
-// Only the segment's own records are old. What an undo or a paste makes later is current.
+// Prepares the entity for reading an older version. Only the records in the segment's file can be old, not the streams
+// of an undo or a paste.
 void EntityMetaType::prepareMigration(Entity* entity) {
   const SegmentImpl& segment = *entity->segment()->impl();
   if (!segment.storesOlderTypes() || !segment.isBulkLoading()) return;

@@ -1,9 +1,9 @@
-// The headers of an entity's record:
+// The headers of an entity's record in binary files:
 //   header = [files: metaText str, entityId u64, rootName str]      ; the text is the index of the stored meta type
 //            hasSubjects bool, [subjects], hasMap bool
-// The states of the history have another one; see EntityTxnStream.h.
 //   common = indexText str, entityId u64, rootName str     ; files, non-core class: before the first core member set
-// In XML streams it is the element "Entity" with its attributes, and the list of subjects; see XmlBulkStream.h.
+// States that are recorded for an undo have another header, which EntityTxnStream.h describes. In XML streams, the
+// header is the element "Entity" with its attributes and the list of subjects (see XmlBulkStream.h).
 #include "DataModel/Migration/RetiredClasses.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
@@ -39,7 +39,8 @@ struct Header {
   }
 };
 
-// The stored class, or null when it is not known here. Another kind of type under its identifier means damage.
+// The stored class, or null when it is unknown here. Throws when the identifier belongs to a type that isn't an entity
+// class, since then the file is damaged.
 EntityMetaType* storedType(const SegmentImpl& segment, unsigned int index) {
   const MetaTypeRecord& record = segment.persistedMetaType(index);
   if (!record.entityMetaType && MetaTypeMgr::get()->metaType(record.identifier)) throwCorrupt("entity's class");
@@ -48,8 +49,8 @@ EntityMetaType* storedType(const SegmentImpl& segment, unsigned int index) {
 
 bool canBeMade(const EntityMetaType* type) { return type && !type->isAbstract(); }
 
-// Notes the unknown class, so that no save changes the asset. False when the application has retired the class: its
-// entities just go.
+// Notes the unknown class, so that no save changes the asset. False when the application has retired the class. Then
+// its entities are dropped.
 bool keepsUnknown(SegmentImpl& segment, unsigned int index) {
   const UniqueString* const identifier = segment.persistedMetaType(index).identifier;
   if (RetiredClasses::contains(identifier)) return false;
@@ -57,7 +58,7 @@ bool keepsUnknown(SegmentImpl& segment, unsigned int index) {
   return true;
 }
 
-// The core class that an entity of an unknown class derives from; null: none.
+// The core base class of an entity whose class is unknown. Null when there is none.
 EntityMetaType* storedCoreType(const SegmentImpl& segment, const Header& header, uint64 start,
                                const IBinaryReadStream* stream) {
   const uint64 common = segment.commonDataPosition(header.entityId);
@@ -96,7 +97,7 @@ void EntityMetaType::load(Entity* entity, const IReadStreamBase* stream, const V
   if (context.isUndoRedoOrAbort()) return EntityTxnStream::loadHeader(entity, stream, context);
   if (const XmlBulkStream* const xmlStream = xml(stream)) return loadXml(entity, xmlStream, context);
   if (!context.isCloning()) {
-    std::string text;  // make() has read these already
+    std::string text;  // make() has read these values already.
     uint64 entityId = 0;
     Qv::read(binary(stream), text);
     stream->read(entityId);
@@ -119,7 +120,7 @@ void EntityMetaType::save(Entity* entity, const std::string& metaText, IWriteStr
   onPreSave(entity, stream, context);
   if (context.isUndoRedoOrAbort()) return EntityTxnStream::saveHeader(entity, stream, context);
   if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(entity, metaText, xmlStream, context);
-  if (!context.isCloning()) {  // whoever undoes or pastes knows the entity, and its names as a root
+  if (!context.isCloning()) {  // In an undo or a paste, the caller knows the entity and its root names already.
     IBinaryWriteStream* const binaryStream = binary(stream);
     Qv::write(binaryStream, metaText);
     stream->write(entity->id());

@@ -1,6 +1,6 @@
 #pragma once
-// How text commands, scripts and JSON name an entity: by the handle of its segment, and by its name there as a root or,
-// for all others, by its id.
+// Converts between entities and the texts by which text commands, scripts and JSON name them. A text consists of the
+// handle of the segment, and the entity's root name, or its id if it isn't a root.
 //   text = (handle;name) | (handle;id) | name | id       ; the last two in the current segment
 //        | JSON                                          ; only read
 //   JSON = {"segId": handle, "entityId": id, -1 for a root, "rootId": name, empty for others}
@@ -11,19 +11,20 @@
 #include <vector>
 
 namespace Qv::EntityRefConvertor {
-// The first two are false for what names no entity; then the results stay as they were.
+// False when the text or reference names no entity. Then the results stay as they were.
 bool RefToIds(StrongRef<Entity> ref, Segment** segment, unsigned int& segId, int64& entityId, std::string& rootId);
 bool StringToIds(std::wstring text, Segment** segment, unsigned int& segId, int64& entityId, std::string& rootId);
-std::wstring EntityRefToString(StrongRef<Entity> ref);  // empty for null; a root named like a number goes by its id
+// Empty for null. If the root name looks like a number, the text contains the id instead.
+std::wstring EntityRefToString(StrongRef<Entity> ref);
 StrongRef<Entity> StringToEntityRef(std::wstring text);
 void EntityRefToJSON(StrongRef<Entity> ref, JSONNode& node);
-std::string EntityRefToJSON(StrongRef<Entity> ref);  // "{}" for null
+std::string EntityRefToJSON(StrongRef<Entity> ref);  // "{}" for null.
 StrongRef<Entity> JSONToEntityRef(JSONNode node);
 StrongRef<Entity> JSONToEntityRef(JSONRef ref);
 StrongRef<Entity> JSONToEntityRef(const std::string& text);
-// For a reference that the owner is to hold: null also when no save could write it, since the target lies neither in
-// the owner's asset nor in one that this references, or in a transient segment, or is being deleted.
+// For a reference that `owner` will hold. Null also when a save couldn't write that reference: because the target is
+// being deleted, lies in a transient segment, or lies in an asset that the owner's asset doesn't reference.
 StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref, bool mayBeTransient = false);
-void appendJSON(const Entity* entity, std::string& json);                      // "{}" for null
-std::string EntityRefsToJSON(const std::vector<StrongRef<Entity>>& entities);  // an array
+void appendJSON(const Entity* entity, std::string& json);                      // "{}" for null.
+std::string EntityRefsToJSON(const std::vector<StrongRef<Entity>>& entities);  // A JSON array.
 }

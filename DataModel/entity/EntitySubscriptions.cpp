@@ -1,4 +1,4 @@
-// Who observes an entity, and whom it observes.
+// The subscriptions of an entity: its observers, and the entities that it observes.
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
@@ -17,7 +17,7 @@
 
 namespace Qv {
 namespace {
-// Serialises the making of the records on both sides of a subscription.
+// Held while the records on the two sides of a subscription are made.
 LockWord& subscriptionLock() {
   static auto& lock = *new LockWord;
   return lock;
@@ -26,9 +26,10 @@ struct SubscriptionLock : ScopedLock {
   SubscriptionLock() : ScopedLock(subscriptionLock(), eWriter) {}
 };
 
-// An entity that observes is stored with its subjects and its place in their lists, so a backup reads both sides. Other
-// observers are not stored, and stop no backup as long as they change nobody's place. Otherwise a moving mouse, which
-// selects all the time, would stop each.
+// Stops a backup that is reading the subject's document. The record of an observing entity contains its subjects and
+// its positions in their lists. So a backup reads both sides of a subscription. Other observers are not stored. They
+// don't stop a backup unless they change the positions of others. Otherwise a moving mouse, which selects all the time,
+// would stop every backup.
 void passGateOfSubject(const Entity* subject) {
   if (AutoSaveGate::isAnythingLent() && subject->asset()) AutoSaveGate::pass(subject->segment()->document());
 }
@@ -92,7 +93,8 @@ void Entity::unsubscribe(IEntityObserver* entityObserver) {
   if (m_pSubscribedObservers) m_pSubscribedObservers->remove(entityObserver);
 }
 
-// For subject records that are pasted: the observer has its record already.
+// For pasted subscriptions. The observing entity has its record of the subject already, so only the subject's list is
+// changed.
 void Entity::addSubscribedObserver(Entity* entityObserver, int& position) {
   if (!QV_CHECK(entityObserver != this, "pEntityObserver != this")) return;
   {

@@ -1,4 +1,4 @@
-// The named values of an entity: those that its class doesn't declare.
+// The named values of an entity, which its class doesn't declare.
 #include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/Impl/EntityRare.h"
 #include "DataModel/entity/NamedValues.h"

@@ -1,4 +1,4 @@
-// How visitors walk an entity, and which versions of its member sets they get to see.
+// How visitors walk through an entity, and in which version they see its member sets.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Segment.h"
@@ -33,13 +33,14 @@ void Entity::visitChildren(Visitor* visitor, const VisitorContext& context) {
     if (!context.isUndoRedoOrAbort() || !visitor->visitsDirectly()) {
       visitor->visit(set);
     } else if (set->size() != 0) {
-      visitor->visitDirectly(set, set->realBaseAddress(this));  // a state has nothing between its members
+      // A state for undo contains only the members, without any data in between.
+      visitor->visitDirectly(set, set->realBaseAddress(this));
     }
   }
 }
 
-// In this object, the offsets of a foreign class's members would lead anywhere. So a stored base must be a class for
-// which queryMTInterface() has an answer.
+// Visits the members as an older version has stored them. The base class comes from the file. Its members can be
+// visited only if this object really has such a part, which queryMTInterface() tells.
 void Entity::visitStoredMemberSets(Visitor* visitor) {
   const EntityMetaType* type = metaType();
   for (int level = 0; type; ++level) {

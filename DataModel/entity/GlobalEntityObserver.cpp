@@ -41,7 +41,8 @@ GlobalEntityObserver::GlobalEntityObserver() {
   if (!folder.empty()) m_log.open(ToHString(m_outputPath), std::ios::trunc);
 }
 
-// Entities may outlive the statics of the process, and each line is flushed, so the observer never ends.
+// The observer is never destroyed, since entities may live longer than the static objects of the process. Each line of
+// the log is flushed at once.
 GlobalEntityObserver* GlobalEntityObserver::get() {
   static auto* const observer = new GlobalEntityObserver;
   return observer;

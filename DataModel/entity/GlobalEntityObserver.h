@@ -1,6 +1,6 @@
 #pragma once
-// A debugging aid: logs and counts the changes of observed entities in "EntityChangeEvents.log" in the cloud cache.
-// It attaches itself to entities only while the general option globalEntityObserverEnabled is on.
+// A tool for debugging. It logs and counts the changes of observed entities, in the file "EntityChangeEvents.log" in
+// the cloud cache. It observes entities only while the general option globalEntityObserverEnabled is on.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/IEntityObserver.h"
 
@@ -11,32 +11,32 @@
 #include <string>
 
 namespace Qv {
-// How often each kind of change of one entity was announced.
+// Counts how often each kind of change was announced for one entity.
 class BasicChangeInfo {
 public:
   explicit BasicChangeInfo(PassiveRef<Entity> entity) : m_entity(std::move(entity)) {}
   void countPreEvent(const DataChange::EChangeType& type) { ++m_preEvents[type]; }
   void countPostEvent(const DataChange::EChangeType& type) { ++m_postEvents[type]; }
-  std::wstring toString() const;  // without a type name once the entity is gone
+  std::wstring toString() const;  // Without the name of the class when the entity is gone.
 
 private:
   PassiveRef<Entity> m_entity;
   std::map<DataChange::EChangeType, std::uint32_t> m_preEvents, m_postEvents;
 };
 
-// For any thread.
+// Any thread may use it.
 class GlobalEntityObserver : public INonTxdEntityObserver {
 public:
-  static GlobalEntityObserver* get();  // the first call starts the file anew
+  static GlobalEntityObserver* get();  // The first call begins a new log file.
   static void observeIfEnabled(Entity* entity);
 
-  void startCollectingData();  // has no effect while the option is off
+  void startCollectingData();  // Has no effect while the option is off.
   void stopCollectingData();
   bool collectingData() const { return m_bCollecting; }
   void clearData();
   std::wstring toString() const;
   std::wstring outputPath() const;
-  void outputPath(const std::wstring& path);  // changes only what outputPath() answers, not the file
+  void outputPath(const std::wstring& path);  // Changes only the result of outputPath(), not the file.
 
 protected:
   void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,
@@ -49,17 +49,17 @@ private:
   GlobalEntityObserver();
   ~GlobalEntityObserver() override = default;
   BasicChangeInfo& logEvent(const char* pattern, Entity* entity, DataChange::ETransact transact,
-                            const DataChange::EChangeType& type);  // under the mutex
+                            const DataChange::EChangeType& type);  // The caller holds m_mutex.
 
   std::atomic<bool> m_bCollecting = false;
 
-  mutable std::mutex m_mutex;  // guards the members below
+  mutable std::mutex m_mutex;  // Guards the members below.
   std::wstring m_outputPath;
-  std::ofstream m_log;  // UTF-8
+  std::ofstream m_log;  // The text is UTF-8.
   std::map<PassiveRef<Entity>, BasicChangeInfo> m_records;
 };
 
-// Collects while one lives; scopes nest.
+// Data is collected while an object of this class lives. Scopes may be nested.
 class ScopedChangeDataCollection {
 public:
   ScopedChangeDataCollection();

@@ -1,5 +1,5 @@
 #pragma once
-// Whoever wants to be told of the changes and the end of single entities.
+// The interface for observers that want to be told when single entities change or end.
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Object.h"
@@ -10,12 +10,13 @@ namespace Qv {
 class Entity;
 class NonEntitySubjects_Debug;
 
-// The base for observers that are entities: their subscriptions are saved with them, and undone and redone by the
-// document of the observer. Such a class needs QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and, in its source file,
-// QV_IMPLEMENT_INTERFACE(Net, "Net", Entity, IEntityObserver). Anything else derives from INonTxdEntityObserver.
-// When a document behind a derived link opens only after the observer was loaded, the observer isn't subscribed to its
-// entities until the application subscribes it anew.
-// Handlers run at once, on the thread that changes the entity, and may subscribe and unsubscribe.
+// Derive from this class only if the observer is an entity. Its subscriptions are saved with it, and the observer's
+// document undoes and redoes them. Such a class needs QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and, in its source
+// file, QV_IMPLEMENT_INTERFACE(Net, "Net", Entity, IEntityObserver). All other observers must derive from
+// INonTxdEntityObserver.
+// If an observer was loaded before the document of a derived link was opened, it isn't subscribed to the entities in
+// that document. The application has to subscribe it again.
+// The handlers are called at once, on the thread that changes the entity. They may subscribe and unsubscribe observers.
 class IEntityObserver {
 protected:
   virtual ~IEntityObserver();
@@ -34,17 +35,18 @@ public:
 
 protected:
   IEntityObserver() = default;
-  IEntityObserver(const IEntityObserver&) {}  // subscriptions are not copied
+  IEntityObserver(const IEntityObserver&) {}  // Subscriptions are not copied.
   IEntityObserver& operator=(const IEntityObserver&) { return *this; }
 
 private:
   friend class Entity;
   friend class EntityObservers;
-  Impl& impl();  // made for the first subscription
+  Impl& impl();  // Made at the first subscription.
   std::atomic<Impl*> m_pImpl = nullptr;
 };
 
-// Observers that are no entities. They stay subscribed through undo, redo and abort, until they are destroyed.
+// The base class for observers that are not entities. They stay subscribed through undo, redo and abort, until they are
+// destroyed.
 class INonTxdEntityObserver : public IEntityObserver {
 public:
   bool isTransactedObserver() const override;

@@ -1,5 +1,5 @@
 #pragma once
-// Asks whoever can load the target of a cross-segment reference to do so. The application fires and receives it.
+// Asks the receivers to load the target of a cross-segment reference. The application fires and receives this event.
 #include "Platform/Events/Event.h"
 #include "Platform/Streams/Streams.h"
 
@@ -14,7 +14,8 @@ public:
   LoadXSegTargetEvent(const LoadXSegTargetEvent&) = default;
   LoadXSegTargetEvent& operator=(const LoadXSegTargetEvent&) = default;
 
-  // Null until a receiver has loaded the target. The answer is lost when the event is delivered later, as a copy.
+  // Null until a receiver has loaded the target. If the event is delivered later, the receiver gets a copy, and the
+  // answer is lost.
   Entity* entity() const { return m_pEntity; }
   void entity(Entity* current) { m_pEntity = current; }
   Segment* segment() const { return m_pSegment; }

@@ -17,7 +17,7 @@ namespace {
 constexpr unsigned int maxValues = 100000;
 }
 
-// What could not be read again is refused.
+// Refuses a value that could not be read back from a file.
 bool NameValueMap::store(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
                          bool replace) {
   if (!QV_CHECK(ValueHolder::canHold(type, elementType), "A named value cannot be of this type")) return false;
@@ -27,7 +27,7 @@ bool NameValueMap::store(const std::string& name, MemberMetaType* type, MemberMe
     return false;
   auto holder = elementType ? std::make_unique<ValueHolder>(name, type, elementType, value)
                             : std::make_unique<ValueHolder>(name, type, value);
-  m_values[name].swap(holder);  // the former value ends after the map is whole
+  m_values[name].swap(holder);  // Swaps the former value out, so that it is destroyed when the map is complete again.
   return true;
 }
 
@@ -60,7 +60,7 @@ ValueHolder* NameValueMap::holder(const std::string& name) const {
   return found == m_values.end() ? nullptr : found->second.get();
 }
 
-// A value may own entities, whose hooks may look into this map. So it leaves the map before it ends.
+// The value is removed from the map before it is destroyed. It may own entities, and their hooks may use this map.
 bool NameValueMap::deleteValue(const std::string& name) { return !m_values.extract(name).empty(); }
 
 void NameValueMap::clear() {
@@ -83,7 +83,8 @@ void NameValueMap::load(const IReadStreamBase* stream, const VisitorContext& con
     m_loading.push_back(std::make_unique<ValueHolder>(std::string(), nullptr, nullptr));
 }
 
-// The first of two values with one name stays. Values of unknown types are left out.
+// Puts the loaded values under their names. If two have the same name, the first one stays. Values of unknown types are
+// left out.
 void NameValueMap::rekeyByName() {
   for (auto& holder : m_loading) {
     if (!holder->meta()) continue;

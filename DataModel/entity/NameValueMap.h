@@ -1,5 +1,5 @@
 #pragma once
-// The named values of an entity: values that its class doesn't declare.
+// The named values of an entity, which its class doesn't declare.
 #include "DataModel/entity/ValueHolder.h"
 
 #include <map>
@@ -8,25 +8,28 @@
 #include <vector>
 
 namespace Qv {
-// Read, written and visited in the byte order of the names. It owns its values.
+// Values are read, written and visited in the byte order of their names. The map owns the values.
 //   map = n u32 (<= 100000), (name str, metaId str, [collection: elementMetaId str], value){n}
 class NameValueMap : public IVisitable {
 public:
-  // Take over the value, a heap object, unless the answer is false. Only vectors have an element type.
+  // These take ownership of the value, which must be a heap object, unless the result is false. Only vectors have an
+  // element type.
   bool store(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value, bool replace);
   bool addValue(const std::string& name, MemberMetaType* type, void* value);
   bool addValue(const std::string& name, MemberMetaType* vectorType, MemberMetaType* elementType, void* vector);
-  // Takes over the value in any case, and deletes the one that had the name.
+  // Always takes ownership of the value, and deletes the former value of that name.
   void setValue(const std::string& name, MemberMetaType* type, void* value);
-  // Null also for a value of another type.
+  // Null when there is no value with this name and type.
   void* getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
-  void* getValue(const std::string& name, const MemberMetaType* type) const;  // a vector of any elements, too
-  ValueHolder* holder(const std::string& name) const;                         // null: there is none
+  // For a vector, the type of the elements doesn't matter.
+  void* getValue(const std::string& name, const MemberMetaType* type) const;
+  ValueHolder* holder(const std::string& name) const;  // Null when there is no such value.
   bool deleteValue(const std::string& name);
   void clear();
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }
 
-  // load makes nameless values, which the visitor then reads; rekeyByName puts them under the names they have got.
+  // load() makes holders without names, and the visitor then reads their names and values. After that, call
+  // rekeyByName().
   void load(const IReadStreamBase* stream, const VisitorContext& context);
   void rekeyByName();
   void save(IWriteStreamBase* stream, const VisitorContext& context);
@@ -40,7 +43,7 @@ public:
 private:
   std::map<std::string, std::unique_ptr<ValueHolder>> m_values;
   std::vector<std::unique_ptr<ValueHolder>> m_loading;
-  // Values that were read under a name in use. The load may still call their hooks.
+  // Values whose name was in use when they were read. They are kept because the load may still call their hooks.
   std::vector<std::unique_ptr<ValueHolder>> m_shadowed;
 };
 }

@@ -1,12 +1,12 @@
 #pragma once
-// The typed operations on the named values of an entity.
+// The functions of Entity for named values, with their types. Include this header to use named values.
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/entity/Entity.h"
 
 #include <memory>
 
 namespace Qv {
-// The member type of a vector's elements; null for a value that is no container.
+// The member type of a vector's elements. Null for a value that isn't a container.
 template <class T>
 MemberMetaType* elementMetaType() {
   if constexpr (requires { typename T::allocator_type; } && !std::same_as<T, std::string> &&

@@ -1,5 +1,5 @@
 #pragma once
-// Turns a named JSON value into a named value of an entity, for PEntity.AddEntityCustomProperties.
+// Converts a JSON value into a named value of an entity. The command PEntity.AddEntityCustomProperties uses it.
 #include "DataModel/Refs/StrongRef.h"
 
 #include <string>
@@ -8,7 +8,7 @@
 namespace Qv {
 class JSONRef;
 
-// A generator is asked for as long as it lives, after those that were made before it. A copy is not asked.
+// Generators are asked in the order in which they were made. A copy of a generator is never asked.
 class PropertyGenerator {
 public:
   PropertyGenerator();
@@ -16,18 +16,19 @@ public:
   PropertyGenerator& operator=(const PropertyGenerator&) = default;
   virtual ~PropertyGenerator();
 
-  // The value's name is member.name(). False without an error: the next generator is asked.
+  // The name of the value is member.name(). False without an error means that the next generator should be asked.
   bool addProperty(const StrongRef<Entity>& entity, const JSONRef& member, std::wstring& error);
 
 protected:
   virtual bool onAddProperty(StrongRef<Entity> entity, const JSONRef& member, std::wstring& error) = 0;
 };
 
-// Belongs to the UI thread.
+// Only the UI thread may use it.
 class PropertyGeneratorMgr {
 public:
   static PropertyGeneratorMgr* get();
-  // Asks the generators until one adds the value or gives an error. After false the error is never empty.
+  // Asks one generator after the other until one adds the value or gives an error. When the result is false, `error` is
+  // never empty.
   bool addProperty(const StrongRef<Entity>& entity, const JSONRef& member, std::wstring& error);
 
 private:

@@ -13,7 +13,7 @@
 
 namespace Qv {
 namespace {
-// What a vector of one element type needs beside its member type.
+// The functions that a vector with one type of elements needs besides its member type.
 struct VectorParts {
   MemberMetaType* (*element)();
   void* (*create)();
@@ -52,7 +52,7 @@ const VectorParts* findVectorParts(const MemberMetaType* collection, const Membe
   return nullptr;
 }
 
-// Null when it isn't known.
+// Null when the type is unknown.
 MemberMetaType* findMeta(const std::string& id) {
   MetaType* const meta = MetaTypeMgr::get()->metaType(UniqueString::find(id, /*create*/ false));
   auto* const memberMeta = dynamic_cast<MemberMetaType*>(meta);
@@ -60,7 +60,7 @@ MemberMetaType* findMeta(const std::string& id) {
   return memberMeta;
 }
 
-// Null for a struct of an add-in that is missing here, which the segment lists with its types.
+// Null for a struct of a missing add-in, if the segment lists it among its types. Then it is noted as unknown.
 MemberMetaType* readMeta(const IBinaryReadStream* stream, const VisitorContext& context) {
   std::string id;
   read(stream, id);
@@ -72,7 +72,7 @@ MemberMetaType* readMeta(const IBinaryReadStream* stream, const VisitorContext& 
   return nullptr;
 }
 
-// While one exists, the value itself is read or written, not what it holds.
+// While such an object exists, XML streams keep the value in the current element, not in an element of its own.
 class VisitingValue {
 public:
   explicit VisitingValue(const VisitorContext& context) : m_context(context) { context.visitingNameValuePair(true); }
@@ -179,6 +179,7 @@ VisitorResult ValueHolder::accept(Visitor* visitor, bool returnPass) {
 }
 
 void ValueHolder::visitChildren(Visitor* visitor, const VisitorContext& context) {
-  if (m_pMeta) m_pMeta->visitChildren(m_pValue, visitor, context);  // null: of an unknown type, left out
+  // The type is null when it was unknown. Such a value is left out.
+  if (m_pMeta) m_pMeta->visitChildren(m_pValue, visitor, context);
 }
 }

@@ -1,5 +1,5 @@
 #pragma once
-// A named value of an entity, with the member type that knows how to handle it.
+// One named value of an entity, together with its member type.
 #include "DataModel/Visitor/IVisitable.h"
 
 #include <string>
@@ -16,7 +16,7 @@ class ValueHolder : public IVisitable {
 public:
   ValueHolder(const std::string& name, MemberMetaType* meta, void* value);
   ValueHolder(const std::string& name, MemberMetaType* collection, MemberMetaType* element, void* vector);
-  ~ValueHolder() override;  // with the value
+  ~ValueHolder() override;  // Deletes the value too.
   ValueHolder(const ValueHolder&) = delete;
   ValueHolder& operator=(const ValueHolder&) = delete;
 
@@ -24,10 +24,10 @@ public:
   const std::string& name() const { return m_name; }
   void* value() const { return m_pValue; }
   MemberMetaType* meta() const { return m_pMeta; }
-  MemberMetaType* elementMeta() const { return m_pElementMeta; }  // of a vector, else null
+  MemberMetaType* elementMeta() const { return m_pElementMeta; }  // Null unless the value is a vector.
 
-  // With name and member types, which decide how the value is read. An unknown type ends the load with an exception; in
-  // XML only this value is left out, and the holder stays without a type.
+  // Read and write the name, the member types and the value. If the type is unknown here, the holder gets no value. In
+  // binary streams, a type that the segment doesn't list ends the load with an exception.
   void load(const IReadStreamBase* stream, const VisitorContext& context);
   void save(IWriteStreamBase* stream, const VisitorContext& context);
   std::wstring toString() const;
@@ -41,13 +41,13 @@ public:
 private:
   void loadXml(const XmlBulkStream* stream, const VisitorContext& context);
   void saveXml(XmlBulkStream* stream, const VisitorContext& context);
-  void createValue();  // of the types that were read
+  void createValue();  // Makes a value of the types that were read.
   void destroyValue();
 
   std::string m_name;
   void* m_pValue = nullptr;
   MemberMetaType* m_pMeta = nullptr;
   MemberMetaType* m_pElementMeta = nullptr;
-  TemplatizedFunctions* m_pTemplatizedFunctions = nullptr;  // owned, of a vector
+  TemplatizedFunctions* m_pTemplatizedFunctions = nullptr;  // Owned. Only for a vector.
 };
 }

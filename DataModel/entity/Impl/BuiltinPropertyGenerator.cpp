@@ -16,7 +16,7 @@ bool add(Entity& entity, const JSONRef& member, T value) {
   return true;
 }
 
-// A number written as 2.0 is no integer: as one it could never be set to 2.5.
+// A number that is written as 2.0 isn't read as an integer. Otherwise the property could never be set to 2.5.
 bool read(const JSONRef& json, int& integer) { return json.isInteger() && json.get(integer); }
 
 template <class T>
@@ -24,7 +24,7 @@ bool read(const JSONRef& json, T& value) {
   return json.get(value);
 }
 
-// The items that are of the type.
+// The items of the array that have type T.
 template <class T>
 std::vector<T> itemsOf(const JSONRef& array) {
   std::vector<T> items;
@@ -33,7 +33,7 @@ std::vector<T> itemsOf(const JSONRef& array) {
   return items;
 }
 
-// Those that name an entity; none unless all items have the form of a reference.
+// The entities that the items refer to. Empty unless all items have the form of a reference.
 std::vector<StrongRef<Entity>> targetsOf(const Entity& owner, const JSONRef& array) {
   std::vector<StrongRef<Entity>> targets;
   for (unsigned int i = 0; i < array.size(); ++i) {
@@ -58,7 +58,7 @@ bool addArray(Entity& entity, const JSONRef& array) {
 }
 
 bool BuiltinPropertyGenerator::onAddProperty(StrongRef<Entity> entity, const JSONRef& member, std::wstring&) {
-  // In the entity's JSON, such a key stands for a member of its class.
+  // In the JSON of an entity, such a key stands for a member of its class.
   if (JSONGetMembersVisitor::isKeyOfClass(member.name(), entity.target())) return false;
   if (bool flag = false; member.get(flag)) return add(*entity, member, flag);
   if (int integer = 0; read(member, integer)) return add(*entity, member, integer);

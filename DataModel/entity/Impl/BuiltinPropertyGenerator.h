@@ -1,5 +1,6 @@
 #pragma once
-// Makes named values of JSON booleans, numbers, texts and entity references, and of arrays of the last three.
+// Makes named values from JSON: from booleans, numbers, texts and references to entities, and from arrays of all these
+// except booleans.
 #include "DataModel/entity/PropertyGenerator.h"
 
 namespace Qv {

@@ -18,7 +18,7 @@ namespace Qv {
 static_assert(sizeof(EntityBulletin) <= 56);
 
 namespace {
-// Each set of kinds that has ever been recorded, once.
+// Stores each combination of change kinds only once, and gives it a number.
 class RecordedTypes {
 public:
   static RecordedTypes& get() {
@@ -30,16 +30,18 @@ public:
     if (type == DataChange::eAll && !type.flag) return 1;
     const ScopedSpinLock lock(m_mutex);
     if (const auto known = m_numbers.find({type, type.flag}); known != m_numbers.end()) return known->second;
-    if (m_types.size() == 1u << EntityBulletin::changeTypeBits) return 1;  // all kinds include these
+    // All numbers are in use, so the change gets the number for all kinds.
+    if (m_types.size() == 1u << EntityBulletin::changeTypeBits) return 1;
     m_types.push_back(type);
     return m_numbers[{type, type.flag}] = static_cast<unsigned int>(m_types.size() - 1);
   }
   const DataChange::EChangeType& operator[](unsigned int number) const {
-    return number == 1 ? DataChange::eAll : m_types[number];  // nearly always 1, and the vector is slow
+    // The number is nearly always 1, and reading the vector would be slow.
+    return number == 1 ? DataChange::eAll : m_types[number];
   }
 
 private:
-  // Grows without moving what others read.
+  // This vector can grow while other threads read it.
   tbb::concurrent_vector<DataChange::EChangeType> m_types{DataChange::eNone, DataChange::eAll};
   std::map<std::pair<DataChange::EChangeType, bool>, unsigned int> m_numbers;
   tbb::spin_mutex m_mutex;
@@ -63,10 +65,11 @@ EntityBulletin::EntityBulletin(ITransactor* transactor, Entity* entity, EAction 
   EntityTxnStream* const txnStream = entityTxnStream();
   if (!QV_CHECK(txnStream, "pTxnStream")) return;
   txnStream->addBulletin();
-  if (action == eCreate) return;  // the entity isn't complete yet, and nothing was before
+  if (action == eCreate) return;  // The entity isn't complete yet, and there is no earlier state.
   postCreate(entity);
   m_beforePosition = txnStream->append(entity);
-  if (action == eDelete && m_beforePosition == EntityTxnStream::noPosition)  // a deletion can't be refused
+  // A deletion can't be refused, so there is only an alert.
+  if (action == eDelete && m_beforePosition == EntityTxnStream::noPosition)
     QV_ALERT("The state of a deleted entity could not be kept: no undo brings it back whole.");
 }
 
@@ -107,8 +110,8 @@ void EntityBulletin::postCreate(const Entity* entity) {
 const UniqueString* EntityBulletin::metaTypeId() const { return EntityMetaType::identifierWithNumber(m_metaType); }
 
 // ---- root names ----
-// The pre hooks of a replay take away the names of all entities that it touches; only then do the post hooks give
-// names.
+// In the first half of a replay, all affected entities lose their root names. Only then do entities get names, so no
+// name is given twice.
 
 void EntityBulletin::noteRootNames() {
   if (m_bRootNames || action() == eCreate) return;
@@ -144,7 +147,8 @@ Entity* EntityBulletin::entityOfReplay() const {
   return SegmentImpl::isLiveSegment(segment()) ? entityTxnStream()->makeLostEntity(segment(), entityId()) : nullptr;
 }
 
-// A deleted entity that the application still holds is revived; otherwise a new one is made with the old id.
+// Makes a missing entity again. If the application still holds the deleted entity, that entity is revived. Otherwise a
+// new entity gets the old id.
 void EntityBulletin::makeAgain() {
   StrongRef<Entity> held = entity();
   if (held) {
@@ -216,8 +220,8 @@ void EntityBulletin::onPreUndo(Transaction* transaction) {
 
 void EntityBulletin::onPostUndo(Transaction*) { revert(); }
 
-// A modified entity may be missing: an earlier transaction had deleted it, and the application still held it when this
-// one changed it. Then it is made again like a created one.
+// Even a modified entity may be missing: an earlier transaction had deleted it, but the application still held it when
+// this transaction changed it. Then it is made again, like a created entity.
 void EntityBulletin::onPreRedo(Transaction*) {
   if (!SegmentImpl::isLiveSegment(segment())) return;
   takeRootNames(/*remember*/ false);
@@ -292,13 +296,13 @@ bool EntityBulletin::onIsSameTypeChange(Bulletin* destination) const {
   return onIsSameObject(destination) && destination->action() == action();
 }
 
-// Creations and modifications absorb a later modification, a deletion an earlier one. What was before the first of them
-// counts.
+// Merges the bulletin of a later modification into this one. The state before the first of all changes is kept. A
+// deletion takes over a modification that came before it.
 void EntityBulletin::onMergeBulletin(Bulletin* later) {
   if (!QV_CHECK(onIsSameObject(later) && later->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*later);
   m_afterPosition = EntityTxnStream::noPosition;
-  if (action() == eCreate) return;  // an undo leaves nothing of it
+  if (action() == eCreate) return;  // An undo removes the entity, so no earlier state is needed.
   if (action() == eModify) {
     addChangeType(other.changeType());
     if (!m_bRootNames) takeOverRootNames(other);

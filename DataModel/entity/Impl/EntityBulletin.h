@@ -1,5 +1,5 @@
 #pragma once
-// Records one entity in one transaction and takes it back and forth in an abort, undo or redo.
+// The record of one entity in one transaction. It restores the entity's state in an abort, undo or redo.
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Objects/DataChange.h"
@@ -11,9 +11,10 @@ namespace Qv {
 class Entity;
 class UniqueString;
 
-// A bulletin knows its entity by segment and id, since the entity may die and be made again. States lie in the
-// manager's temporary stream, and a replay writes whole states back. The entity points to the one bulletin that records
-// it now; that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
+// A bulletin finds its entity by segment and id, since the entity may be destroyed and made again. The states lie in
+// the temporary stream of the transaction manager. A replay always restores a whole state. The entity points to its
+// bulletin in the running transaction. This pointer is cleared whenever a transaction starts or ends, so that the next
+// change makes a new bulletin.
 class EntityBulletin final : public Bulletin {
 public:
   static constexpr int changeTypeBits = 16;
@@ -22,15 +23,15 @@ public:
   EntityBulletin(ITransactor* transactor, Entity* entity, EAction action, Change::EChangeType kind,
                  const DataChange::EChangeType& type);
 
-  Entity* entity() const;  // null while it doesn't exist
+  Entity* entity() const;  // Null while the entity doesn't exist.
   EntityTxnStream* entityTxnStream() const;
-  // False when the state before a modification could not be written.
+  // False when the state before a modification could not be recorded.
   bool canRevert() const { return action() != eModify || m_beforePosition != EntityTxnStream::noPosition; }
-  // Whether it is the creation of an entity, and no document has recorded any state since.
+  // True for the creation of an entity, if no document has recorded any state since.
   bool isNewerThanStates() const { return action() == eCreate && m_beforePosition == EntityTxnStream::statesOfAll(); }
   void addChangeType(const DataChange::EChangeType& type);
-  void postCreate(const Entity* entity);  // notes its class: the entity may have to be made again
-  void noteRootNames();                   // before the first change of them
+  void postCreate(const Entity* entity);  // Notes the entity's class, since the entity may have to be made again.
+  void noteRootNames();                   // Call this before the entity's root names change for the first time.
 
 protected:
   ~EntityBulletin() override;
@@ -57,31 +58,32 @@ private:
 
   void detach();
   DataChange::ETransact replayFlags() const;
-  Entity* entityOfReplay() const;  // also one that an earlier replay has lost
+  Entity* entityOfReplay() const;  // Also finds an entity that an earlier replay has lost.
   void makeAgain();
-  void revert();  // to the state before the transaction
+  void revert();  // Restores the state before the transaction.
   void restore(Entity* entity, uint64 position);
-  void scheduleDeletion(Entity* entity);  // at the end of the replay, unless somebody holds it
-  void markChanged();                     // the asset, at the end of the replay
+  void scheduleDeletion(Entity* entity);  // The entity is deleted at the end of the replay, unless somebody holds it.
+  void markChanged();                     // Marks the asset as changed at the end of the replay.
   void takeRootNames(bool remember);
   void takeOverRootNames(const EntityBulletin& other);
   void giveRootNames(Entity* entity, std::vector<std::string> EntityTxnStream::RootNames::*names);
 
   const DataChange::EChangeType& changeType() const;
-  const UniqueString* metaTypeId() const;  // null: not noted yet
+  const UniqueString* metaTypeId() const;  // Null when it isn't noted yet.
 
-  // A history holds one of these for each change, so they are kept small.
-  // Where the stream has the state before the transaction. A creation has none, and keeps the number of states that
-  // there were then.
+  // A history has a bulletin for each changed entity, so the members are kept small.
+  // The position of the state before the transaction. A creation has no such state. It keeps the number of states that
+  // had been recorded at that time.
   uint64 m_beforePosition : EntityTxnStream::positionBits;
-  uint64 m_changeType : changeTypeBits;  // the number of the set of kinds; only few sets occur
-  // This parts the fields. Were they one run of 15 bytes, clang 14 would write them back with a byte of the next
-  // bulletin, perhaps another thread's.
+  uint64 m_changeType : changeTypeBits;  // The number of the combination of change kinds. Only few combinations occur.
+  // Separates the bit fields. As a single run of 15 bytes, clang 14 would write them together with the first byte of
+  // the next bulletin, which another thread may be using.
   uint64 : 0;
-  uint64 m_afterPosition : EntityTxnStream::positionBits;  // of the state before the last undo
-  uint64 m_metaType : 21 = 0;                              // the number of its identifier; 0: not noted yet
-  uint64 m_bAttached : 1 = true;                           // the entity may point here
+  uint64 m_afterPosition : EntityTxnStream::positionBits;  // The position of the state before the last undo.
+  uint64 m_metaType : 21 = 0;                              // The number of the identifier; 0 when it isn't noted yet.
+  uint64 m_bAttached : 1 = true;                           // True while the entity may point to this bulletin.
   uint64 m_bPreChangeTold : 1 = false;
-  uint64 m_bRootNames : 1 = false;  // the stream keeps them, hardly any bulletin has some
+  // True when the stream keeps root names for this bulletin. Hardly any bulletin has some.
+  uint64 m_bRootNames : 1 = false;
 };
 }

@@ -23,7 +23,8 @@ struct Writer : ScopedLock {
 };
 constexpr std::size_t longList = 32;
 
-// The observer, if it is an entity whose subscription belongs to the state of its subject in this segment; else null.
+// Returns the observer if it is an entity and its subscription is recorded with the subject in this segment. Otherwise
+// null.
 Entity* recordedObserver(IEntityObserver* observer, const Segment* subjects) {
   Entity* const entity = interfaceOf<Entity>(observer);
   return entity && entity->segment() && !EntitySubjects::belongsToObserver(entity, subjects) ? entity : nullptr;
@@ -96,8 +97,9 @@ void EntityObservers::add(IEntityObserver* observer, int& position) {
   if (position >= 0) closeGaps();
   const auto size = static_cast<int>(m_observers.size());
   const bool isTaken = position >= 0 && position < size && m_observers[position];
-  if (position < 0 || (isTaken && isNotifying())) position = size;  // a running notification counts positions
-  // The memory is taken first: when that fails, the observer must not keep the address of a list that doesn't have it.
+  // A running notification counts positions, so none may change.
+  if (position < 0 || (isTaken && isNotifying())) position = size;
+  // Memory is allocated first. If that fails, the observer must not remember a list that doesn't contain it.
   if (m_observers.size() == m_observers.capacity()) m_observers.reserve(2 * m_observers.size() + 1);
   if (!observer->impl().add(this, position)) {
     position = placeOf(observer);
@@ -140,7 +142,7 @@ bool EntityObservers::remove(IEntityObserver* observer) {
   return true;
 }
 
-// A backup reads the positions one after the other.
+// A backup reads one position after the other, so the positions must not change meanwhile.
 void EntityObservers::closeGapsUnlessBackedUp() const {
   if (!AutoSaveGate::isAnythingLent()) closeGaps();
 }
@@ -169,8 +171,9 @@ void EntityObservers::tellPositions() const {
 int EntityObservers::placeOf(IEntityObserver* observer) const {
   tellPositions();
   const int position = observer->impl().position(const_cast<EntityObservers*>(this));
-  // During a notification gaps count, since an abort puts the observer back into its own. They count for a backup, too:
-  // it asks for one observer after the other while more gaps may come, and a file needs no more than their order.
+  // Normally the result leaves out gaps. It includes them during a notification, since an abort must put the observer
+  // back into its own gap. It also includes them for a backup, which asks for one position after the other while more
+  // gaps may arise. The backup's file needs only the order of the observers.
   if (position <= 0 || m_nLeft == 0 || isNotifying() || AutoSaveGate::isBackupThread()) return position;
   return position - static_cast<int>(std::count(m_observers.begin(), m_observers.begin() + position, nullptr));
 }
@@ -184,7 +187,7 @@ bool EntityObservers::contains(IEntityObserver* observer) const {
 
 int EntityObservers::position(IEntityObserver* observer) const {
   const Writer lock(m_lock);
-  // Many may ask and leave in turn, and closing a gap each time would take the square of their number.
+  // If many observers ask and leave in turn, closing each gap at once would take too long.
   if (std::exchange(m_bAskedSinceLeft, true)) closeGapsUnlessBackedUp();
   return placeOf(observer);
 }
@@ -216,7 +219,7 @@ void EntityObservers::collectObservers(std::vector<IEntityObserver*>& observers)
 
 void EntityObservers::notify(Handler handler, Entity* entity, DataChange::ETransact transact,
                              const DataChange::EChangeType& type, DataChange* details) {
-  const unsigned int count = observers();  // who subscribes from now on hears of the next change
+  const unsigned int count = observers();  // Observers that subscribe from now on are told only of the next change.
   struct Counted {
     explicit Counted(std::atomic<int>& count) : count(count) { ++count; }
     ~Counted() { --count; }
@@ -247,7 +250,7 @@ void EntityObservers::notifyPostChange(Entity* entity, DataChange::ETransact tra
 
 // ---- undo, redo and abort ----
 
-// The recorded observers give way to the new ones. The others keep their places as far as those are free.
+// Replaces the recorded observers by the given ones. All other observers keep their positions, if these are still free.
 void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers) {
   std::vector<IEntityObserver*> former;
   collectObservers(former);

@@ -10,27 +10,27 @@
 namespace Qv {
 class RecordStream;
 
-// An observer's side of its subscriptions: its position in each list. Locked after the list's lock word.
+// The observer's record of its subscriptions: its position in the list of each subject. Lock the list before m_lock.
 class IEntityObserver::Impl {
 public:
-  bool add(EntityObservers* list, unsigned int position);  // false: it is in that list already
+  bool add(EntityObservers* list, unsigned int position);  // False when the observer is in that list already.
   void move(EntityObservers* list, unsigned int position);
-  int position(EntityObservers* list) const;  // -1: it is not in that list
-  int remove(EntityObservers* list);          // the position that it had
-  EntityObservers* anyList() const;           // null: none
+  int position(EntityObservers* list) const;  // -1 when the observer is not in that list.
+  int remove(EntityObservers* list);          // Returns the former position.
+  EntityObservers* anyList() const;           // Null when the observer has no subscriptions.
 
 private:
   unsigned int* find(EntityObservers* list) const;
 
   mutable LockWord m_lock;
-  EntityObservers* m_pList = nullptr;  // Most observers have one subject.
+  EntityObservers* m_pList = nullptr;  // Most observers have only one subject.
   mutable unsigned int m_position = 0;
   std::unique_ptr<std::unordered_map<EntityObservers*, unsigned int>> m_pMoreLists;
 };
 
-// The observers of one entity, told in the order of their positions. An observer that leaves makes a gap, which is
-// null. Gaps are closed when several positions are read or half of the list is gaps. While a notification or a backup
-// counts positions, they stay. No lock is held while an observer is called.
+// The observers of one entity, which are called in the order of their positions. When an observer leaves, its position
+// becomes a gap, which is null. Gaps are removed when several positions are read, or when half of the list consists of
+// gaps. They stay while a notification or a backup counts positions. No lock is held while an observer is called.
 class EntityObservers {
 public:
   EntityObservers();
@@ -38,20 +38,19 @@ public:
   EntityObservers(const EntityObservers&) = delete;
   EntityObservers& operator=(const EntityObservers&) = delete;
 
-  // Adds the observer at the position, in front of the one that stands there, or at the end for -1. Then `position` is
-  // where the observer stands.
+  // Inserts the observer at the position, or at the end for -1. Afterwards `position` is the observer's real position.
   void add(IEntityObserver* observer, int& position);
-  // Adds observers with the positions that a file has for them, in ascending order. These only order the observers,
-  // so a damaged one takes no memory.
+  // Adds observers with the positions that are stored in a file, in ascending order. The positions only decide the
+  // order. So a damaged position can't use up the memory.
   void addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored);
-  bool remove(IEntityObserver* observer);  // false: it was not there
+  bool remove(IEntityObserver* observer);  // False when the observer wasn't in the list.
 
-  int position(IEntityObserver* observer) const;  // -1: it is not there
+  int position(IEntityObserver* observer) const;  // -1 when the observer isn't in the list.
   bool isEmpty() const { return !firstObserver(); }
   bool contains(IEntityObserver* observer) const;
   IEntityObserver* observer(unsigned int index) const;
-  IEntityObserver* firstObserver() const;  // the first that is no gap
-  unsigned int observers() const;          // gaps included
+  IEntityObserver* firstObserver() const;  // The first observer, after any gaps.
+  unsigned int observers() const;          // The number of positions, including gaps.
   void collectObservers(std::vector<IEntityObserver*>& observers) const;
   bool isNotifying() const { return m_countNotifying.load(std::memory_order_relaxed) > 0; }
   std::wstring toString() const { return {}; }
@@ -62,14 +61,14 @@ public:
                         DataChange* details);
   static void tellPreDeletion(IEntityObserver* observer, Entity* entity, DataChange::ETransact transact);
 
-  // Undo, redo and abort restore exactly the observers that are entities of the same asset. All others stay:
-  // EntitySubjects.h tells how those of other assets are recorded.
+  // Undo, redo and abort restore exactly the observers that are entities of the same asset. All others stay. Observers
+  // in other assets are recorded by EntitySubjects.
   //   list = n u32, (isEntity bool, [isEntity: passiveRef]){n}
   void removeEntities(Entity* entity) { replace(entity, {}); }
   void save(IWriteStreamBase* stream, const VisitorContext& context) const;
   void load(const IReadStreamBase* stream, Entity* entity, const VisitorContext& context);
-  // An observer that dies in a replay, without a record that it unsubscribes, is subscribed again when another replay
-  // brings it back.
+  // If an observer was destroyed in a replay without a record that it has unsubscribed, it is expected to come back.
+  // When another replay brings it back, it is subscribed again.
   void expect(const Entity* observer);
   bool isExpecting() const { return !m_expected.empty(); }
   void subscribeExpected(Entity* entity);
@@ -79,26 +78,29 @@ private:
                                             DataChange*);
   void notify(Handler handler, Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
               DataChange* details);
-  // These are called under the writer's lock.
-  void closeGaps() const;                // for those who have passed the gate of a backup (AutoSaveGate.h)
-  void closeGapsUnlessBackedUp() const;  // for all others
-  // An observer learns its new position only when somebody asks for one: many may come or go at the front in turn.
+  // The caller of these functions must hold the lock as a writer.
+  void closeGaps() const;                // For callers that have called AutoSaveGate::pass().
+  void closeGapsUnlessBackedUp() const;  // For all other callers.
+  // After a change, observers learn their new positions only when somebody asks for a position. Otherwise it would take
+  // long when many observers come and go at the front.
   void observersMove(std::size_t from) const;
   void tellPositions() const;
-  int placeOf(IEntityObserver* observer) const;  // its position once those gaps are closed that may be
+  // The observer's position without the gaps, if these may be removed now.
+  int placeOf(IEntityObserver* observer) const;
   void saveObservers(IWriteStreamBase* stream, const VisitorContext& context) const;
   void replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers);
 
   mutable LockWord m_lock;
   mutable std::vector<IEntityObserver*> m_observers;
-  mutable unsigned int m_nLeft = 0;                     // observers that have left since the gaps were closed
-  mutable unsigned int m_nFirst = 0;                    // there are only gaps before this position
-  mutable bool m_bAskedSinceLeft = false;               // for a position, since the last one has left
-  std::vector<std::pair<Segment*, uint64>> m_expected;  // ids of observers; saved behind the others
-  // Each change of the entity saves the list, so the record of a long one is kept until the list changes.
+  mutable unsigned int m_nLeft = 0;        // The number of observers that have left since the gaps were last removed.
+  mutable unsigned int m_nFirst = 0;       // All positions before this one are gaps.
+  mutable bool m_bAskedSinceLeft = false;  // True when somebody has asked for a position since the last observer left.
+  // The ids of the expected observers. They are saved after the others.
+  std::vector<std::pair<Segment*, uint64>> m_expected;
+  // The list is recorded with each change of the entity. So the record of a long list is kept until the list changes.
   mutable std::unique_ptr<RecordStream> m_pRecord;
   std::atomic<int> m_countNotifying = 0;
   static constexpr unsigned int none = -1;
-  mutable unsigned int m_nMoved = none;  // from this position on, observers may not know theirs
+  mutable unsigned int m_nMoved = none;  // From this position on, observers may not know their position.
 };
 }

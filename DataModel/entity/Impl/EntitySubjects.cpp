@@ -35,13 +35,13 @@ IEntityObserver* asObserver(Entity* entity) {
   return static_cast<IEntityObserver*>(entity->queryInterface(IEntityObserver::interfaceId()));
 }
 
-// The clone of an observer doesn't observe what takes the place of its subject.
+// If the subject is replaced in a paste, the observer's clone doesn't observe the replacement.
 bool isReplacedByAnother(const PassiveRef<Entity>& subject) {
   StrongRef<Entity> replacement;
   return CloneManager::get()->replacingEntity(subject, replacement) && subject != replacement;
 }
 
-// Whether the history of its document has anything to undo or redo.
+// Whether the document of the lost subject has anything to undo or redo.
 bool mayComeBack(const PassiveRef<Entity>& lostSubject) {
   const Segment* const segment = lostSubject.getSegment();
   const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
@@ -57,7 +57,7 @@ void addInOrder(EntityObservers* list, std::vector<std::pair<int, IEntityObserve
   list->addStored(observers);
 }
 
-// The attribute that tells the observer's place in the list of the subject with this number.
+// The name of the XML attribute for the observer's position in the list of a subject. Subjects are numbered.
 std::string indexName(std::size_t number) {
   return XmlBulkStream::indexInObserverVecAttr().narrow() + std::to_string(number);
 }
@@ -69,7 +69,7 @@ void EntitySubjects::add(Entity* subject, int indexInObserverVec) {
   const std::lock_guard lock(m_mutex);
   const PassiveRef<Entity> reference(subject);
   m_subjects[reference] = indexInObserverVec;
-  m_lostSubjects.erase(reference);  // its end was told, but somebody has kept it
+  m_lostSubjects.erase(reference);  // The end of the subject was announced, but somebody has kept it alive.
   m_bOwnHistory = m_bOwnHistory || isOwn(reference);
 }
 
@@ -77,10 +77,10 @@ void EntitySubjects::remove(Entity* subject) {
   const std::lock_guard lock(m_mutex);
   const PassiveRef<Entity> reference(subject);
   m_subjects.erase(reference);
-  m_lostSubjects.erase(reference);  // the subscription may not have begun yet
+  m_lostSubjects.erase(reference);  // A subscription that is still waiting is removed too.
 }
 
-// Each subject leaves the record first, so this ends even when its entity knows nothing of the subscription.
+// Each subject is removed from the record first. So the loop ends even if the subject doesn't know the observer.
 void EntitySubjects::removeAll() {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
   if (!observer) {
@@ -124,7 +124,7 @@ int EntitySubjects::position(Entity* subject) const {
 
 void EntitySubjects::save(IWriteStreamBase* stream, const VisitorContext& context) const {
   QV_CHECK(!context.isUndoRedoOrAbort());
-  std::vector<const PassiveRef<Entity>*> subjects;  // without those that are gone for good
+  std::vector<const PassiveRef<Entity>*> subjects;  // Leaves out subjects that will never come back.
   for (const auto& [subject, index] : m_subjects)
     if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
   if (!context.isCloning())
@@ -201,11 +201,11 @@ EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* stream, co
   return loaded;
 }
 
-// A clone is subscribed at once, or when its subject has been loaded. Subjects that both records have keep the position
-// they had.
+// Replaces the subjects of a pasted clone by the loaded ones. The clone is subscribed at once, or later if the subject
+// isn't loaded yet. Subjects that were in the record before keep their positions.
 void EntitySubjects::replaceInClone(Subjects loaded) {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
-  if (!observer) return;  // of a base class that observes nothing, as cloneAsMetaType wants it
+  if (!observer) return;  // The clone is of a base class that can't observe, as cloneAsMetaType() demands.
   postponeSomeOf(loaded);
   for (const auto& [subject, index] : m_subjects) {
     Entity* const observed = subject.getTarget();
@@ -228,7 +228,7 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
 }
 
 void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities) {
-  OwnedDocuments kept;  // no thread takes one of the documents before all is done
+  OwnedDocuments kept;  // No other thread may take one of these documents until all is done.
   std::unordered_map<Entity*, std::vector<std::pair<int, IEntityObserver*>>> bySubject;
   const TransactionMgr* last = nullptr;
   for (const StrongRef<Entity>& entity : entities) {
@@ -266,7 +266,7 @@ std::wstring EntitySubjects::toString() const {
 // ---- the observer's own history ----
 
 bool EntitySubjects::belongsToObserver(const Entity* observer, const Segment* subjects) {
-  // A leaked observer has no segment any more.
+  // If a leaked observer has no segment any more, the subscription belongs to the subject.
   return observer->segment() && observer->asset() != subjects->asset();
 }
 
@@ -356,7 +356,8 @@ WaitingObservers* EntitySubjects::waitingObservers(const Segment* segment) {
   return transactor ? transactor->m_pWaitingObservers.get() : nullptr;
 }
 
-// What ends in the transaction that has made it, or with its segment, never comes back.
+// If the subject ends in the transaction that has made it, or together with its segment, it never comes back. Otherwise
+// it is noted as a lost subject.
 void EntitySubjects::subjectEnds(Entity* subject) {
   const EntityBulletin* const bulletin = subject->bulletin();
   const bool isGoneForGood = !subject->isTransacting() || subject->asset()->isClosing() ||

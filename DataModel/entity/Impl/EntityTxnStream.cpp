@@ -26,7 +26,7 @@
 
 namespace Qv {
 namespace {
-// Whether the history of another document may name the segment's entities.
+// Whether the history of another document may refer to entities of this segment.
 bool mayOthersName(const Segment* segment) {
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   return SegmentImpl::isLiveSegment(segment) && dependencies.hasDependencies(segment->asset()) &&
@@ -38,12 +38,14 @@ void reportFailure(const wchar_t* what, const Visitor& visitor) {
 }
 }
 
-// A state is collected here first: writing it runs callbacks of its class, which may change other entities. Making a
-// visitor costs more than writing most entities, so one stays as long as it works.
+// The record of one entity's state. It is complete before it is added to the stream, since writing it calls hooks of
+// the class, which may change other entities. The visitor is kept for the next record, because making one takes longer
+// than writing most entities.
 class EntityTxnStream::Record {
 public:
   const RecordStream& stream() const { return m_stream; }
-  bool write(Entity* entity) {  // after a failure the record is of no more use
+  // After a failure, the record can't be used any more.
+  bool write(Entity* entity) {
     m_stream.clear();
     if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(entity, &m_stream);
     if (m_pVisitor->saveAnother(entity)) return true;
@@ -189,7 +191,7 @@ void EntityTxnStream::spool() {
   if (!m_bLoading) m_olderStates.spool();
 }
 
-// The part's states become the last block of the older ones, unless one of them is being read.
+// Moves the newest states into a new block of the older ones, unless one of them is being read.
 void EntityTxnStream::closeBlock(std::size_t expectedSize) {
   if (m_end == partStart() || m_bLoading) return;
   m_olderStates.add(partStart(), part()->content());
@@ -207,7 +209,7 @@ void EntityTxnStream::shorten(uint64 end) {
   if (end < m_end && (m_lostEntities.empty() || m_lastLostPosition < end)) cutAt(end);
 }
 
-// The histories of other documents outlast this one.
+// When the last bulletin is gone, only lost entities are kept that the histories of other documents may still need.
 void EntityTxnStream::removeBulletin() {
   if (--m_bulletins != 0) return;
   std::pair<const Segment*, bool> last;
@@ -221,11 +223,13 @@ void EntityTxnStream::removeBulletin() {
 
 // ---- entities without a bulletin ----
 
-// In a replay, an entity that the replay itself hasn't taken away dies with the member that owned it. Outside of one,
-// there are two cases. The history has taken the entity away before, and only now its last owner has gone. Or the last
-// owner belonged to another document, whose undo will look for the entity; what the document's own open transaction
-// deletes has a bulletin. No undo looks for an entity that was made after the last state that any document has
-// recorded.
+// Whether the entity is destroyed without a bulletin that could bring it back. There are these cases:
+// - During a replay, entities that the replay itself deletes have a bulletin. All others end because a restored member
+//   no longer owns them.
+// - The history has deleted the entity before, but only now its last owner has released it.
+// - The last owner was in another document, whose undo will look for the entity.
+// An entity doesn't count if it was made after the last state that any document has recorded, since no undo can look
+// for it.
 bool EntityTxnStream::isLostWithOwner(const Entity* dying) {
   const TransactionMgr* const history = dying->transactionMgr();
   if (history->isDoingUndoRedoOrAbort()) return !dying->owningTransactor()->bringsBack(dying);
@@ -243,7 +247,8 @@ void EntityTxnStream::keepLostEntity(Entity* entity) {
   m_lastLostPosition = position;
   if (!entity->m_pSubjects) return;
   for (Entity* const subject : entity->m_pSubjects->subjects()) {
-    if (EntitySubjects::belongsToObserver(entity, subject->segment())) continue;  // the state names it
+    // The recorded state of the entity contains this subscription.
+    if (EntitySubjects::belongsToObserver(entity, subject->segment())) continue;
     EntitySubjects::recordChange(entity, subject);
     subject->subscribedObservers()->expect(entity);
     entity->owningTransactor()->noteExpecting(subject);
@@ -272,7 +277,7 @@ Entity* EntityTxnStream::findLostEntity(Segment* segment, uint64 id) {
   TransactionMgr* const manager = asset ? asset->transactionMgr() : nullptr;
   if (!manager || !manager->txnState()) return nullptr;
   const DataModelTransactor::RunningReplays::Joining joining(manager);
-  if (!manager->isDoingUndoRedoOrAbort()) return nullptr;  // it belongs to another thread
+  if (!manager->isDoingUndoRedoOrAbort()) return nullptr;  // Another thread has the document.
   return static_cast<EntityTxnStream*>(manager->txnState())->makeLostEntity(segment, id);
 }
 }

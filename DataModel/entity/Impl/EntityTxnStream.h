@@ -17,8 +17,8 @@ class EntityMetaType;
 class RecordStream;
 class VisitorContext;
 
-// The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
-// only when a transaction is aborted, and empty when the history is. The stream's part() holds the newest records.
+// The states of entities that the history of a document needs. A record never moves. The stream is cut only when a
+// transaction is aborted, and emptied when the history is empty. part() contains the newest records.
 class EntityTxnStream : public ITempStream {
 public:
   static constexpr int positionBits = 40;
@@ -26,47 +26,49 @@ public:
   EntityTxnStream();
   ~EntityTxnStream() override;
 
-  // Where the entity's state stands now; noPosition: it could not be written. A state that equals the one at `former`
-  // is not written again. Several threads may append at once, as the hooks of a save do when they change their
-  // entities.
+  // Records the present state of the entity, and returns its position, or noPosition when that fails. If the state is
+  // the same as the one at `former`, the result is `former`. Several threads may call this at once, since the hooks of
+  // a save may change their entities.
   uint64 append(Entity* entity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
-  static uint64 statesOfAll() { return s_states.load(std::memory_order_relaxed) & noPosition; }  // written so far
-  void shorten(uint64 end);  // unless a state behind it is still needed
+  // The number of states that all documents have recorded so far.
+  static uint64 statesOfAll() { return s_states.load(std::memory_order_relaxed) & noPosition; }
+  void shorten(uint64 end);  // Does nothing when a state behind this position is still needed.
 
-  // Puts the states into the temporary folder. That is worth while only when they fill more than one block.
+  // Moves the states into the temporary folder. That is useful only when they fill more than one block.
   bool hasStatesToSpool() const { return m_olderStates.takesMemory(); }
   void spool();
 
-  // Bulletins say when they come and go.
+  // Bulletins call these when they are made and destroyed.
   void addBulletin() { ++m_bulletins; }
   void removeBulletin();
   bool hasBulletins() const { return m_bulletins != 0; }
 
-  // The header of a state: parts u8, [hasObservers: observers], [hasSubjects: own subjects]
+  // The header of a state: parts u8, [hasObservers: observers], [hasSubjects: own subjects].
   static void saveHeader(const Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
   static void loadHeader(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
 
-  // An entity that dies without a bulletin to bring it back. When a later replay looks for it, it is made again. Its
-  // state follows as soon as no other state is being read.
+  // Lost entities: those that were destroyed without a bulletin that could bring them back. When a later replay looks
+  // for such an entity, it is made again. Its members are restored as soon as no other state is being read.
   static bool isLostWithOwner(const Entity* dying);
   void keepLostEntity(Entity* entity);
-  void forgetLostEntity(const Segment* segment, uint64 id) { m_lostEntities.erase({segment, id}); }  // it is there
-  Entity* makeLostEntity(Segment* segment, uint64 id);         // null: there was none
-  static Entity* findLostEntity(Segment* segment, uint64 id);  // the same, in the stream of the segment's document
+  // Call this when the entity exists again.
+  void forgetLostEntity(const Segment* segment, uint64 id) { m_lostEntities.erase({segment, id}); }
+  Entity* makeLostEntity(Segment* segment, uint64 id);         // Null when no such entity was lost.
+  static Entity* findLostEntity(Segment* segment, uint64 id);  // Does the same in the stream of the segment's document.
 
-  // The names of an entity as a root, before the transaction of a bulletin and before it was undone.
+  // The root names of an entity, before a transaction and before its undo.
   struct RootNames {
     std::vector<std::string> before, after;
   };
-  RootNames& rootNames(const EntityBulletin* bulletin);  // stays where it is until it is forgotten
+  RootNames& rootNames(const EntityBulletin* bulletin);  // The reference stays valid until the names are forgotten.
   void forgetRootNames(const EntityBulletin* bulletin);
 
 private:
   struct Lost {
     uint64 position;
     EntityMetaType* metaType;
-    std::uint32_t scheduledForDeletion;  // an undo had taken it away, and somebody still held it
+    std::uint32_t scheduledForDeletion;  // Not 0 when an undo had deleted the entity while somebody still held it.
   };
   struct Key {
     const Segment* segment;
@@ -86,18 +88,19 @@ private:
   bool onRestore(Object* object, uint64 position) override;
   std::unique_ptr<Record> takeRecord();
   bool load(Entity* entity, uint64 position);
-  const IBinaryReadStream* streamAt(uint64 position);  // null: the state can't be read
-  void closeBlock(std::size_t expectedSize);           // of the next one
+  const IBinaryReadStream* streamAt(uint64 position);  // Null when the state can't be read.
+  void closeBlock(std::size_t expectedSize);           // `expectedSize` is the size of the next block.
   void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 
   static inline constinit std::atomic<uint64> s_states = 0;
-  tbb::spin_mutex m_mutex;  // held for an append or a look-up, not while an entity is asked for its state
+  tbb::spin_mutex m_mutex;  // Held to add or find a record, but not while the state of an entity is being written.
   uint64 m_end = 0;
-  OlderStates m_olderStates;  // all before the part
+  OlderStates m_olderStates;  // All states before part().
   std::atomic<std::size_t> m_bulletins = 0;
-  std::vector<std::unique_ptr<Record>> m_spareRecords;  // an append takes one, and gives it back
-  std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;     // reading a state never leads to reading another
+  std::vector<std::unique_ptr<Record>> m_spareRecords;  // append() takes one of these, and gives it back.
+  // One loader is enough: while a state is being read, no other one is.
+  std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;
   bool m_bLoading = false;
   std::unordered_map<Key, Lost, Hash> m_lostEntities;
   uint64 m_lastLostPosition = 0;

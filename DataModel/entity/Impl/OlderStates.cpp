@@ -7,12 +7,14 @@
 namespace Qv {
 namespace {
 constexpr std::size_t blocksInMemory = 16;
-constexpr std::size_t openBlocks = 3;  // a replay reads states of before and after its transaction by turns
+// A replay alternates between states from before and after its transaction, so several blocks stay open.
+constexpr std::size_t openBlocks = 3;
 }
 
 void OlderStates::add(uint64 start, ZipContent states) {
   m_blocks.push_back({start, std::move(states)});
-  for (OpenBlock& block : m_open) block.end = std::min(block.end, start);  // an abort may have cut the last one
+  // An abort may have removed the end of the last block.
+  for (OpenBlock& block : m_open) block.end = std::min(block.end, start);
   spool(blocksInMemory);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
-// The part of a history's entity states that is no longer appended to, in blocks of whole states. Beyond 32 MB the
-// oldest blocks go to the temporary folder, so that a long history costs little memory; when the folder takes no more,
-// they stay.
+// The older entity states of a history, in blocks. Nothing is added to a finished block. Beyond 32 MB, the oldest
+// blocks are moved to the temporary folder, so that a long history needs little memory. If the folder is full, they
+// stay in memory.
 #include "Platform/Streams/ZipContent.h"
 #include "Platform/Streams/ZipSubStream.h"
 
@@ -11,14 +11,15 @@
 namespace Qv {
 class OlderStates {
 public:
-  // The size of a huge page. Only a block that holds a single, larger state exceeds it.
+  // The size of a huge page. A block is larger only when it holds a single large state.
   static constexpr std::size_t blockSize = 2 << 20;
 
-  void add(uint64 start, ZipContent states);  // they follow all that were added before
-  void dropFrom(uint64 position);             // the blocks that start there or later
+  void add(uint64 start, ZipContent states);  // The new states must follow all earlier ones.
+  void dropFrom(uint64 position);             // Drops the blocks that begin at this position or later.
   bool takesMemory() const { return m_nSpooled != m_blocks.size(); }
   void spool(std::size_t blocksToKeep = 0);
-  // Stands at the position, ends with its block, and lives until the next call. Throws when the block can't be read.
+  // A stream that begins at the position and ends with its block. It is valid until the next call. Throws when the
+  // block can't be read.
   const ZipSubStream* streamAt(uint64 position);
 
 private:
@@ -27,14 +28,14 @@ private:
     ZipContent states;
   };
   struct OpenBlock {
-    uint64 start, end;  // of the positions that lead into it
+    uint64 start, end;  // The range of positions that this stream can read.
     std::unique_ptr<const ZipSubStream> stream;
   };
 
-  void open(uint64 position);  // makes its block the first of the open ones
+  void open(uint64 position);  // Moves the block of the position to the front of m_open.
 
   std::vector<Block> m_blocks;
-  std::size_t m_nSpooled = 0;     // the first blocks
-  std::vector<OpenBlock> m_open;  // the last few that were read, the latest first
+  std::size_t m_nSpooled = 0;     // The number of blocks in the temporary folder. These are the first ones.
+  std::vector<OpenBlock> m_open;  // The blocks that were read last, the latest first.
 };
 }

@@ -22,7 +22,7 @@ bool breakOwnerCircles(const std::vector<Entity*>& entities) {
       owners.at(entity).refsToOthers.push_back(ref);
     }
 
-  // What is held from outside stays, with all that it owns.
+  // Entities that are held from outside stay, with all entities that they own.
   std::vector<const RefCounted*> staying;
   for (const auto& [entity, owner] : owners)
     if (owner.countFromOutside > 0) staying.push_back(entity);
@@ -33,7 +33,7 @@ bool breakOwnerCircles(const std::vector<Entity*>& entities) {
     for (const StrongRefBase* const ref : owner.mapped().refsToOthers) staying.push_back(ref->get());
   }
 
-  std::vector<StrongRef<Entity>> ending;  // none may end while the references inside it are still to be reset
+  std::vector<StrongRef<Entity>> ending;  // Keeps all entities until their references have been cleared.
   for (Entity* const entity : entities)
     if (owners.contains(entity)) ending.emplace_back(entity);
   for (const auto& [entity, owner] : owners)

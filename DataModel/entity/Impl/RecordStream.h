@@ -1,5 +1,5 @@
 #pragma once
-// Bytes of a record that are kept, or put elsewhere in one piece.
+// A write stream that collects the bytes of a record in memory.
 #include "Platform/Streams/GrowingStream.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #pragma once
-// The observers of entities that aren't there: their document has deleted them and may bring them back, or they haven't
-// been loaded yet. This only finds an observer; its EntitySubjects tell whether it still observes the entity.
+// The observers of entities that don't exist at the moment: the document has deleted them and may bring them back, or
+// they aren't loaded yet. This class only finds the observers. The EntitySubjects of an observer tell whether it still
+// observes the entity.
 #include "DataModel/Refs/PassiveRef.h"
 
 #include <map>
@@ -11,7 +12,7 @@
 namespace Qv {
 class WaitingObservers {
 public:
-  using Key = std::pair<Segment*, uint64>;  // an entity's segment and id
+  using Key = std::pair<Segment*, uint64>;  // The segment and id of an entity.
   bool isEmpty() const { return m_bySubject.empty(); }
   void add(const Key& subject, const Key& observer) {
     Observers& observers = m_bySubject[subject];

@@ -1,3 +1,4 @@
 #pragma once
-// For commands that include this header from here. The library's own code includes the one in the folder above.
+// Keeps commands working that include this header from here. The library itself includes the header in the folder
+// above.
 #include "DataModel/entity/EntityRefConvertor.h"

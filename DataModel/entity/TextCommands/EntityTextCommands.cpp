@@ -7,7 +7,7 @@
 
 namespace Qv::EntityTextCommands {
 namespace {
-// "Qv::Manager" gives "ManagerMetaType"; a name without a namespace is that of the meta type itself.
+// "Qv::Manager" becomes "ManagerMetaType". A name without a namespace is already the name of a meta type.
 std::string metaTypeName(const std::string& interfaceId) {
   const std::size_t colons = interfaceId.rfind("::");
   if (colons == std::string::npos) return interfaceId;

@@ -21,7 +21,7 @@ std::string transactMember(DataChange::ETransact transact) {
   return member("transact", json);
 }
 
-// Changes come in long runs of one kind.
+// The text is cached, since many changes of the same kind follow each other.
 const std::string& changeMembers(DataChange::ETransact transact, const DataChange::EChangeType& type) {
   thread_local struct {
     DataChange::ETransact transact{};
@@ -62,8 +62,9 @@ std::vector<PythonEntityObserver*> PythonEntityObserver::observersOf(const Entit
   return found;
 }
 
-// A method of an object is a new object at each mention, so functions are compared, not their addresses. Comparing and
-// releasing them may run the script's code, which may detach too: no observer is kept across either.
+// In Python, each mention of a method makes a new object. So functions must be compared by value, not by address.
+// Comparing and releasing them may run code of the script, which may detach observers too. So no pointer to an observer
+// is kept during these steps.
 unsigned int PythonEntityObserver::detach(Entity& entity, EEvent event, PyObject* function) {
   const ScriptedCall running(entity);
   const Acquire_Python_GLI_Wrapper lock;
@@ -95,11 +96,11 @@ void PythonEntityObserver::onObservedEntityPostChange(StrongRef<Entity> entity, 
   if (m_event == ePostChange) tellChange("postChange", entity, transact, type, details);
 }
 
-// The entity has unsubscribed this observer, so the function can't detach it any more.
+// The entity has unsubscribed this observer already, so the function can't detach it any more.
 void PythonEntityObserver::onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) {
   if (m_event == ePreDelete && !DataChange::test(transact, DataChange::ePreview))
     call("preDeletion", transactMember(transact), entity);
-  const ScriptedCall running(*entity);  // the function may have a finalizer
+  const ScriptedCall running(*entity);  // Releasing the function may run code of the script.
   delete this;
 }
 
@@ -113,7 +114,8 @@ void PythonEntityObserver::tellChange(const char* name, const StrongRef<Entity>&
   call(name, changeMembers(transact, type) + member("details", json), entity);
 }
 
-// The function may detach itself: it is held meanwhile, and this object may be gone afterwards.
+// The function may detach this observer, which then destroys this object. So no member may be used after the call.
+// During the call, a reference keeps the function alive.
 void PythonEntityObserver::call(const char* name, const std::string& members, const StrongRef<Entity>& entity) const {
   std::string json = "{\"event\":\"";
   json.append(name).append("\"").append(members).append(",\"entity\":");

@@ -1,5 +1,5 @@
 #pragma once
-// Calls a script's function for one kind of event of one entity, with a dictionary that describes the event:
+// Calls a Python function for one kind of event of one entity. The function gets a dictionary that describes the event:
 //   {"event": "preChange" | "postChange" | "preDeletion", "transact": {...}, "changeTypes": {...}, "details": {...},
 //    "entity": reference}              ; a deletion has neither change types nor details, most changes no details
 #include "DataModel/entity/IEntityObserver.h"
@@ -8,8 +8,8 @@
 #include <string>
 
 namespace Qv {
-// An observer owns itself: it ends when it is detached or its entity is deleted, and no undo brings it back. Previews
-// are not reported. What the function raises is printed, and the change goes on.
+// An observer destroys itself when it is detached or its entity is deleted. No undo brings it back. Changes of a
+// preview are not reported. If the function raises an exception, that is printed, and the change goes on.
 class PythonEntityObserver : public INonTxdEntityObserver {
 public:
   enum EEvent { ePreChange, ePostChange, ePreDelete };
@@ -17,7 +17,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
   static void attach(Entity& entity, EEvent event, PyObject* function);
-  // Detaches the observers whose function is equal to this one, and answers how many there were.
+  // Detaches all observers whose function is equal to this one, and returns their number.
   static unsigned int detach(Entity& entity, EEvent event, PyObject* function);
 
 protected:
@@ -36,6 +36,6 @@ private:
   void call(const char* name, const std::string& members, const StrongRef<Entity>& entity) const;
 
   const EEvent m_event;
-  PyObject* const m_pFunction;  // counted
+  PyObject* const m_pFunction;  // This object holds a counted reference to the function.
 };
 }

@@ -15,7 +15,7 @@
 
 namespace Qv {
 namespace {
-// Finds also an asset that was deleted or couldn't be closed.
+// Finds the asset by its name, even if it was deleted or couldn't be closed.
 Asset* findAsset(const Document* document, const std::wstring& name) {
   if (Asset* const asset = document->asset(name)) return asset;
   if (Asset* const asset = document->hiddenAsset(name)) return asset;
@@ -41,7 +41,7 @@ Asset* assetOf(const TextCommandParameters& parameters) {
   throw Exception(L"No asset found with the given infor");
 }
 
-// An exception says what is missing.
+// Throws an exception that tells what is missing.
 StrongRef<Entity> designEntityOf(const TextCommandParameters& parameters) {
   const Segment* const design = assetOf(parameters)->segment(SegmentType::eDesign);
   std::int64_t id = 0;

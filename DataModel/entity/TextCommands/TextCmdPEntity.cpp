@@ -51,7 +51,8 @@ TextCommandResult entitiesSupporting(const JSONNode& refs, const std::vector<std
   return {0, ToIString(EntityRefConvertor::EntityRefsToJSON(entities))};
 }
 
-// Counts what a command changes in an entity, and marks the asset if that is anything, however the command ends.
+// Counts the changes that a command makes to an entity. If there were any, the destructor marks the asset as changed,
+// even after an exception.
 class Changes {
 public:
   explicit Changes(const Entity& entity) : m_entity(entity) {}

@@ -1,5 +1,5 @@
 #pragma once
-// The commands of the group "PEntity", for scripts and tools. They name an entity as EntityRefConvertor.h tells.
+// The commands of the group "PEntity", for scripts and tools. EntityRefConvertor.h tells how they name an entity.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {

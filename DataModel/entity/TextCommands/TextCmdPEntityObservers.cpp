@@ -1,4 +1,4 @@
-// The commands of the group "PEntity" that attach a script's functions to entities and detach them.
+// The commands of the group "PEntity" that attach Python functions to entities, and detach them.
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/TextCommands/PythonEntityObserver.h"
@@ -6,7 +6,7 @@
 
 namespace Qv {
 namespace {
-// The scripting layer passes what can be called as an address; no text becomes one.
+// The scripting layer passes the function as an address. A text parameter is never taken for an address.
 PyObject* functionOf(const TextCommandParameters& parameters) {
   void* const function = parameters.parameterAsAddress(1);
   if (!function) throw Exception(L"The second parameter must be a Python function");

@@ -97,7 +97,8 @@ void TestentityEventsUnitTest::run() {
 }
 
 namespace {
-struct People {  // of an asset with sample data: the top manager, the second one, and the three workers
+// The people of an asset with sample data: the top manager, the second manager, and the three workers.
+struct People {
   StrongRef<Manager> top, second;
   StrongRef<Worker> x, y, z;
 };
@@ -136,7 +137,7 @@ void TestcrossDocEntityObserverUnitTest::run() {
     a1.second->subscribe(a1.x.target());
     a2.second->subscribe(a1.x.target());
 
-    // Told by each, and by nobody else
+    // Each change must reach exactly these observers.
     const auto change = [](const StrongRef<Manager>& manager, const std::vector<StrongRef<Worker>>& observers) {
       manager->age(39);
       for (const StrongRef<Worker>& observer : observers) {

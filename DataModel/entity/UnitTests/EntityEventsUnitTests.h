@@ -1,5 +1,5 @@
 #pragma once
-// Built-in tests: who is told of the changes and the end of entities.
+// Built-in tests: which observers are told when entities change or end.
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {

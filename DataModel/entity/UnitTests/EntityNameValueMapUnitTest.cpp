@@ -29,7 +29,7 @@ void add(const StrongRef<SimplePerson>& person, const std::string& name, const T
   if (!person->addValue(name, stored)) delete stored;
 }
 
-// The value, after a check that it is there.
+// Checks that the value exists, and returns it.
 template <class T>
 T get(const StrongRef<SimplePerson>& person, const std::string& name) {
   T value{};
@@ -152,7 +152,7 @@ void TestEntityNameValueMapAbortUnitTest::run() {
   QV_ASSERT_AS("pTxnMgr->isTransacting()", transactionMgr->isTransacting());
   transactionMgr->start(L"T0", L"", Change::eIdentified, L"", L"");
 
-  // Held by its root, by the value, and by the test
+  // This person is held by its root, by the named value, and by the test.
   const auto friendOfFirst = [&] { return get<StrongRef<Entity>>(segment->rootEntity(c_root), "friend"); };
   {
     const StrongRef<SimplePerson> first = segment->rootEntity(c_root), second = friendOfFirst();

@@ -32,7 +32,7 @@ void TestentityTransactionMgrUnitTest0::run() {
   QV_ASSERT(segment->entities() == 3);
   QV_ASSERT(segment->rootEntities() == 3);
 
-  // Goes with the transaction before it
+  // These changes are outside of a transaction, so they are undone with the transaction before.
   person3->age(46);
   person3->isHappyJustNow(false);
   person3->bestFriend(person0);
@@ -169,7 +169,7 @@ void TestentityTransactionMgrUnitTest3::run() {
 }
 
 void TestentityTransactionMgrUnitTest4::run() {
-  // Creations
+  // Abort creations.
   const SegmentSnapshot startT0 = snapshot();
   start(L"T0");
   makeRootPerson(0, "123", true, 25);
@@ -183,7 +183,7 @@ void TestentityTransactionMgrUnitTest4::run() {
   const SegmentSnapshot abortT0 = snapshot();
   QV_ASSERT(startT0 == abortT0);
 
-  // A change and a deletion
+  // Abort a change and a deletion.
   StrongRef<SimplePerson> person2;
   transaction(L"T1", [&] {
     person2 = makeRootPerson(2, "123", true, 25);
@@ -216,7 +216,7 @@ void TestentityTransactionMgrUnitTest4::run() {
   QV_ASSERT_AS("pSegment->entities() == 2", segment->entities() == 2);
   QV_ASSERT(startT2 == abortT2);
 
-  // With a committed child
+  // Abort changes with those of a committed child transaction.
   const StrongRef<SimplePerson> person4 = makeRootPerson(4, "1234", false, 35),
                                 person5 = makeRootPerson(5, "5678", true, 45),
                                 person6 = makeRootPerson(6, "910", true, 55);

@@ -44,7 +44,7 @@ void EntityTransactionUnitTest::undoAndRedo(const std::string& name, const Segme
 void TestCompressEntityBulletinsBasicUnitTest::run() {
   const auto makePerson = [this](int n) { return makeRootPerson(n, "123", true, 25); };
 
-  // Made and changed, in one transaction or in a child
+  // A person is made and changed, in one transaction or in a child transaction.
   const SegmentSnapshot startT0 = snapshot();
   transaction(L"T0", [&] { makePerson(0)->age(30); });
   undoAndRedo("T0", startT0);
@@ -56,7 +56,7 @@ void TestCompressEntityBulletinsBasicUnitTest::run() {
   });
   undoAndRedo("T1", startT1);
 
-  // Changed twice
+  // A person is changed twice.
   StrongRef<SimplePerson> person2;
   transaction(L"T21", [&] { person2 = makePerson(2); });
   const SegmentSnapshot startT22 = snapshot();
@@ -77,7 +77,7 @@ void TestCompressEntityBulletinsBasicUnitTest::run() {
   undoAndRedo("T32", startT32);
   person3 = nullptr;
 
-  // Changed and deleted
+  // A person is changed and deleted.
   transaction(L"T41", [&] { makePerson(4); });
   const SegmentSnapshot startT42 = snapshot();
   transaction(L"T42", [&] {
@@ -95,7 +95,7 @@ void TestCompressEntityBulletinsBasicUnitTest::run() {
   });
   undoAndRedo("T52", startT52);
 
-  // Made and deleted
+  // A person is made and deleted.
   const SegmentSnapshot startT6 = snapshot();
   transaction(L"T6", [&] {
     const StrongRef<SimplePerson> person = makePerson(6);
@@ -129,7 +129,7 @@ StrongRef<Manager> makeRootManager(Segment* segment) {
 }
 
 void TestCompressEntityBulletinsComplexUnitTest::run() {
-  start(L"T01");  // stays open while the document closes
+  start(L"T01");  // This transaction stays open while the document closes.
   segment->addRoot(makeManager0(segment), "Manager0");
   const SegmentSnapshot startT02 = snapshot();
   transaction(L"T02", [&] {
@@ -164,7 +164,7 @@ void TestEntityTransactionMergeBulletinUnitTest::run() {}
 
 void TestEntityTransactionNameValueMapUnitTest::run() {
   const StrongRef<Manager> manager = makeRootManager(segment);
-  // 0: there must be no value.
+  // With `expected` 0, there must be no value.
   const auto check = [&](const std::string& moment, unsigned expected) {
     unsigned value = 0;
     const bool found = manager->getValue("Age", value);
@@ -202,7 +202,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
     return person;
   };
 
-  // A root that the test goes on holding
+  // A removed root that the test still holds.
   const StrongRef<SimplePerson> person0 = makeRoot(0);
   const SegmentSnapshot startT0 = snapshot();
   start(L"T0");
@@ -224,7 +224,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson0_3.isNull()", person0_3.isNull());
   QV_ASSERT(redoT0 == endT0);
 
-  // Roots that nothing else holds die
+  // Removed roots that nobody else holds end.
   makeRoot(1);
   makeRoot(2);
   const SegmentSnapshot startT1 = snapshot();
@@ -248,7 +248,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson2.isNull()", person2.isNull());
   QV_ASSERT(redoT1 == endT1);
 
-  // Abort of a removal
+  // The removal of roots is aborted.
   const StrongRef<SimplePerson> person3 = makeRoot(3), person4 = makeRoot(4);
   const SegmentSnapshot startT2 = snapshot();
   start(L"T2");
@@ -265,7 +265,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson4_1.isNotNull()", person4_1.isNotNull());
   QV_ASSERT(abortT2 == startT2);
 
-  // An entity that becomes a root
+  // An entity becomes a root.
   const StrongRef<SimplePerson> person5 = makePerson(5);
   const SegmentSnapshot startT3 = textSnapshot();
   transaction(L"T3", [&] { addRoot(5, person5); });
@@ -295,7 +295,8 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson6_1.isNull()", person6_1.isNull());
   QV_ASSERT(abortT4 == startT4);
 
-  // Changed back after the commit: a redo leads to the state from before the undo, not to that of the commit
+  // Root names are changed back after the commit. The redo must restore the state before the undo, not that of the
+  // commit.
   const StrongRef<SimplePerson> person7 = makeRoot(7), person8 = makePerson(8);
   const SegmentSnapshot startT5 = snapshot();
   transaction(L"T5", [&] {
@@ -318,7 +319,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson8_1.isNull()", person8_1.isNull());
   QV_ASSERT(postRedoT5 == preUndoT5);
 
-  // Removed and added again, added and removed again
+  // One root is removed and added again, another added and removed again.
   const StrongRef<SimplePerson> person9 = makeRoot(9), person10 = makePerson(10);
   const SegmentSnapshot startT6 = snapshot();
   transaction(L"T6", [&] {
@@ -341,7 +342,7 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   QV_ASSERT_AS("rPerson10_1.isNull()", person10_1.isNull());
   QV_ASSERT(redoT6 == endT6);
 
-  // Roots and members change together
+  // Roots and members change together.
   const StrongRef<SimplePerson> person11 = makeRoot(11), person12 = makePerson(12), person13 = makeRoot(13),
                                 person14 = makePerson(14);
   const SegmentSnapshot startT7 = snapshot();
@@ -413,7 +414,7 @@ void changeCollections(SimplePerson& person) {
   person.bookPagesToChange().insert({101, 300});
 }
 
-// Equal keys may come in any order.
+// Sorts the elements first, since equal keys may come in any order.
 template <class T, class Container>
 bool holds(const Container& container, std::vector<T> expected) {
   std::vector<T> elements(container.begin(), container.end());
@@ -448,7 +449,7 @@ void checkCollections(const SimplePerson& person, const std::string& moment, boo
 }
 
 void TestEntityTransactionnonRootEntityUnitTest::run() {
-  // An employee that leaves the manager's list while the test holds it
+  // An employee is removed from the manager's list while the test holds it.
   StrongRef<Manager> manager = makeManager0(segment);
   StrongRef<Worker> worker = makeWorker0(segment, manager);
   const SegmentSnapshot startT0 = snapshot();
@@ -468,7 +469,7 @@ void TestEntityTransactionnonRootEntityUnitTest::run() {
   worker = nullptr;
   manager = nullptr;
 
-  // One that lives by its place in the list
+  // An employee is removed that only the list holds.
   manager = makeManager0(segment);
   makeWorker0(segment, manager);
   const SegmentSnapshot startT1 = snapshot();
@@ -488,13 +489,13 @@ void TestEntityTransactionnonRootEntityUnitTest::run() {
   QV_ASSERT(redoT1 == endT1);
   manager = nullptr;
 
-  // Deleted between two transactions that change nothing
+  // A manager ends between two transactions that change nothing.
   manager = makeManager0(segment);
   transaction(L"T2", [] {});
   manager = nullptr;
   transaction(L"T3", [] {});
 
-  // Collections
+  // Collections change.
   const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"Tom", "Tom_ssn", true, 35);
   fillCollections(*person);
   const SegmentSnapshot startT4 = snapshot();

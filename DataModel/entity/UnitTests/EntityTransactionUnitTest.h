@@ -11,7 +11,7 @@ class EntityTransactionUnitTest : public TransactedSegmentTest {
 protected:
   using TransactedSegmentTest::TransactedSegmentTest;
 
-  // Person n has the name "Person<n>", and its root as well.
+  // Person n has the name "Person<n>". Its root has the same name.
   StrongRef<SimplePerson> makePerson(int n, const std::string& ssn, bool isMale, unsigned short age);
   StrongRef<SimplePerson> makeRootPerson(int n, const std::string& ssn, bool isMale, unsigned short age);
   StrongRef<SimplePerson> rootPerson(int n) const;
@@ -19,7 +19,7 @@ protected:
   void removeRoot(int n);
   SegmentSnapshot snapshot() const { return {segment, SegmentSnapshot::eAll}; }
   SegmentSnapshot textSnapshot() const { return {segment, SegmentSnapshot::eTraversal}; }
-  // The last transaction, against the state before it.
+  // Undoes and redoes the last transaction, and compares the result with the state before it.
   void undoAndRedo(const std::string& name, const SegmentSnapshot& start);
 };
 
