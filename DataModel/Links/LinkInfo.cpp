@@ -99,7 +99,8 @@ LinkInfo::LinkInfo(LinkMgr* manager, const std::wstring& name, Document* target,
 
 LinkInfo::~LinkInfo() { LinkIndex::forget(*this); }
 
-// The stored path of a local link is left alone: what is open at the resolved path may belong to another project.
+// Completes the construction. The stored path of a local link isn't changed, since the document that is open at the
+// resolved path may belong to another project.
 void LinkInfo::init(LinkMgr* manager, const std::wstring& resolvedToPath) {
   if (manager && m_fromPath.empty()) m_fromPath = manager->sourceDocPath();
   m_resolvedToPath = resolvedToPath;
@@ -111,7 +112,7 @@ void LinkInfo::init(LinkMgr* manager, const std::wstring& resolvedToPath) {
     if (!target && (toPath().empty() || m_pathType == EPathType::eCloudFileItem))
       target = DocumentMgr::get()->document(resolvedToPath);
     const std::wstring original = target ? LinkUtility::originalPathOf(target) : std::wstring();
-    // A document that is being recovered does not know yet of what file it was a copy.
+    // While a document is being recovered, it doesn't know yet that it was a copy, and of which file.
     if (target && (toPath().empty() || !LinkUtility::isReferencedFilePath(original))) designFilePath(original);
   }
   const Document* const source = manager ? manager->document() : nullptr;
@@ -121,10 +122,10 @@ void LinkInfo::init(LinkMgr* manager, const std::wstring& resolvedToPath) {
 
 std::shared_ptr<LinkInfo> LinkInfo::getSharedPtrToSelf() {
   if (std::shared_ptr<LinkInfo> self = weak_from_this().lock()) return self;
-  return {std::shared_ptr<void>(), this};  // It owns nothing, since the link is a plain object.
+  return {std::shared_ptr<void>(), this};  // This link isn't managed by a shared pointer, so the result doesn't own it.
 }
 
-// Backups read only the persistent links of documents.
+// Backups read only the persistent links of documents. So only a change of these has to stop a backup.
 void LinkInfo::passGate() const {
   const LinkMgr* const manager = m_pLinkMgr;
   if (m_bPersistent && manager && manager->document()) AutoSaveGate::pass(nullptr);
@@ -163,7 +164,7 @@ void LinkInfo::linkType(ELinkType type) {
   removeAttribute(LinkUtility::PersistCloudLinkAttribute);
 }
 
-// The link may have become an indirect one, or have ceased to be one.
+// Called when the link may have become an indirect link, or may no longer be one.
 void LinkInfo::kindChanged() const {
   if (const LinkMgr* const manager = m_pLinkMgr) manager->impl()->indirectLinksChanged();
 }
@@ -193,7 +194,7 @@ void LinkInfo::storePath(const std::wstring& original) {
 void LinkInfo::leadTo(const std::wstring& original) {
   write(m_toPath, original);
   if (m_pathType == EPathType::eNoPath && original.starts_with(L'/')) {
-    // A file that is about to be written beside the base will be found.
+    // If the file is beside the base, its name is enough, even if the file is still to be written.
     const bool isBeside = LinkUtility::relativePath(fromPath(), original) == LinkUtility::fileName(original);
     if (!isBeside && !LinkUtility::isSameFile(LocalPathLinkResolver::findOriginal(*this, m_pathType), original))
       m_pathType = EPathType::eRelative;
@@ -205,7 +206,8 @@ void LinkInfo::rebase(const std::wstring& base) {
   const bool isName = m_pathType == EPathType::eNoPath;
   const std::wstring original = isName ? LocalPathLinkResolver::findOriginal(*this, m_pathType) : fullToPath();
   fromPath(base);
-  if (isName) {  // The name is kept while it leads to some file. Else a path to the former file replaces it.
+  // The file name is kept if it still leads to some file. Otherwise a relative path to the former file replaces it.
+  if (isName) {
     if (original.empty() || !LocalPathLinkResolver::findOriginal(*this, m_pathType).empty()) return;
     m_pathType = EPathType::eRelative;
   }
@@ -273,7 +275,8 @@ void LinkInfo::pointAt(const Document* target) {
 Document* LinkInfo::resolveToDocument() {
   if (Document* const target = toDocument()) return target;
   const Document* target = read(m_bResolvedPathIsHint) ? nullptr : DocumentMgr::get()->document(resolvedToPath());
-  // A local file and its copies elsewhere share a lineage, so only that of a cloud link tells the document.
+  // A local file and its copies elsewhere have the same lineage. So only for a cloud link, the lineage identifies the
+  // document.
   if (!target && m_pathType == EPathType::eCloudFileItem && !lineageId().empty()) {
     std::vector<Document*> versions;
     DocumentMgr::get()->documentsByLineage(lineageId(), &versions, /*includeOpening*/ false,
@@ -306,7 +309,8 @@ EOutOfDateType LinkInfo::getOODState() {
   return m_bLatestVersion ? EOutOfDateType::eUpToDate : EOutOfDateType::eOutOfDate;
 }
 
-// False when the answer didn't come in time. The previous answer then counts until the next lookup begins.
+// Waits until the application has answered whether the target is the latest version. False when the answer didn't come
+// in time. Then the previous answer counts until the next lookup begins.
 bool LinkInfo::waitForVersionAnswer() {
   VersionAnswers& answers = VersionAnswers::get();
   std::unique_lock lock(answers.mutex);
@@ -340,7 +344,8 @@ static bool awaitsEntities(const Document* document) {
   return false;
 }
 
-// False while an asset isn't loaded, or is closed: its references may still need the later version.
+// Whether all assets are loaded, so that all references are known. Assets that aren't loaded, or are closed, may still
+// need a later version of the target.
 static bool isLoaded(const LinkMgr* links) {
   const Document* const document = links ? links->document() : nullptr;
   return !document || (document->impl()->closedAssets().all().empty() &&
@@ -353,18 +358,20 @@ static std::uint32_t shortened(const boost::uuids::uuid& version) {
   return start;
 }
 
-// Whether the target is neither that version nor based on it. A copied document begins a new list of versions, so
-// nothing can be told of a target whose first version is another.
+// Whether the target is older than the saved version: it neither is that version nor was made from it. A copied
+// document begins a new list of versions. So if the first versions differ, nothing can be said, and the result is
+// false.
 static bool lacks(const Document* target, std::uint64_t savedVersion) {
   const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
   const auto isLast = [last = static_cast<std::uint32_t>(savedVersion)](const boost::uuids::uuid& version) {
     return shortened(version) == last;
   };
+  // The search begins at the end, since the version is usually one of the last.
   return !versions.empty() && shortened(versions.front()) == savedVersion >> 32 &&
-         std::none_of(versions.rbegin(), versions.rend(), isLast);  // mostly it is one of the last
+         std::none_of(versions.rbegin(), versions.rend(), isLast);
 }
 
-// While references wait for what the target lacks, the link goes on naming the versions that had it.
+// If the target lacks entities that references wait for, the link still names the versions that had them.
 LinkInfo::TargetVersions LinkInfo::targetVersionsToSave() const {
   const Document* const target = toDocument();
   if (!target || Occupation::isWithOtherThread(target)) return m_targetVersions;

@@ -1,12 +1,15 @@
 #pragma once
-// A named link from a document to another file. Links are shared, and any thread may use one.
+// A named link from a document to another file. Links are shared, and any thread may use them.
 //
-// A link has three paths. The source path is its base: the real path of the file that its document stands for, without
-// symbolic links, so that a relative link leads to the same file however the document was opened. The stored path names
-// the referenced file, the original, in the way that the path type says. The resolved path is the file that is opened
-// for the link: the original, or a copy of it in "_XRef_".
+// A link has three paths.
+// - The source path is the base of relative links. It is the real path of the document's file, without symbolic links.
+//   So a relative link leads to the same file, however the document is opened. If the document is a copy, the path is
+//   that of its original.
+// - The stored path names the referenced file, the "original". The path type tells in which form.
+// - The resolved path is the file that is really opened: the original, or a copy of it in "_XRef_".
 //
-// A change of what the file stores of a link stops a running backup. It does not mark the document dirty.
+// If a change affects data that is stored in the file, it stops a running backup. It doesn't mark the document as
+// dirty.
 #include "DataModel/Links/LinkInfoCache.h"
 #include "DataModel/Links/LinkMgmtType.h"
 
@@ -34,14 +37,14 @@ public:
   using ELinkStatus = LinkMgmtType::ELinkStatus;
   using ELinkType = LinkMgmtType::ELinkType;
   using EPathType = LinkMgmtType::EPathType;
-  // The versions of the target that a document needs: those for which references wait, then the one that was there when
-  // the document was saved. Each number has four bytes of the target's first version and four of the version itself.
-  // Older programs know only one, and read the first.
+  // The versions of the target that the document needs: first those with entities for which references are waiting, and
+  // last the version that was present when the document was saved. Each number has four bytes of the target's first
+  // version and four bytes of the version itself. Older programs know only one version, and read the first.
   using TargetVersions = std::vector<std::uint64_t>;
-  // The attribute in which a link of a copied document remembers the version that it led to before the copy.
+  // The attribute in which a link of a copied document stores the version to which it led before the copy.
   static constexpr const char* TargetVersionUrnBeforeCopy = "TargetVersionUrnBeforeCopy";
 
-  // Links of no manager: to a cloud file, to a file known by its name, an unnamed one, and one to a cloud version.
+  // Links without a manager: to a cloud file, to a file known by its name, without a name, and to a cloud version.
   LinkInfo(const std::wstring& name, const std::wstring& fromPath, const std::wstring& toPath, ELinkType,
            const std::string& regionId);
   LinkInfo(const std::wstring& name, const std::wstring& fromPath, const std::wstring& toPath, ELinkType,
@@ -49,7 +52,8 @@ public:
   LinkInfo(const std::wstring& fromPath, const std::wstring& toPath, const std::wstring& resolvedToPath, EPathType,
            const std::string& regionId);
   LinkInfo(const std::wstring& versionUrn, const std::wstring& resolvedToPath, const std::string& regionId);
-  // Links as a manager makes them: to a path, to a cloud version, to an open document. None enters the manager's list.
+  // The links that a manager makes: to a path, to a cloud version, and to an open document. The constructors don't add
+  // the link to the manager's list.
   LinkInfo(LinkMgr*, const std::wstring& name, const std::wstring& toPath, const std::wstring& resolvedToPath,
            ELinkType, EPathType, bool persistent, const std::string& regionId);
   LinkInfo(LinkMgr*, const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedToPath,
@@ -61,12 +65,12 @@ public:
   LinkInfo& operator=(const LinkInfo&) = delete;
 
   std::wstring name() const { return read(m_name); }
-  LinkMgr* linkMgr() const { return m_pLinkMgr; }  // Null outside a manager, and after the manager's end.
+  LinkMgr* linkMgr() const { return m_pLinkMgr; }  // Null when the link has no manager, or its manager was destroyed.
   unsigned useCount() const { return m_useCount; }
   bool isPersistent() const { return m_bPersistent; }
   bool isNonVelkornDocLink() const { return m_bNonVelkornDocLink; }
   ELinkType linkType() const { return m_linkType; }
-  void linkType(ELinkType);  // A link of a document takes a weaker type only during an undo, a redo or an abort.
+  void linkType(ELinkType);  // A link of a document can get a weaker type only during an undo, a redo or an abort.
   EPathType pathType() const { return m_pathType; }
   void pathType(EPathType);
   ELinkStatus status() const { return m_status; }
@@ -80,65 +84,70 @@ public:
   std::wstring fromPath() const { return read(m_fromPath); }
   void fromPath(const std::wstring& path) { change(m_fromPath, path); }
   std::wstring toPath() const { return read(m_toPath); }
-  void toPath(const std::wstring&);  // A persistent link stores the original, never a copy.
+  void toPath(const std::wstring&);  // A persistent link must store the path of the original, never of a copy.
   std::wstring designFilePath() const { return toPath(); }
   void designFilePath(const std::wstring& path) { change(m_toPath, path); }
-  // The stored path, made full from the base when the link is relative. The file need not exist.
+  // The full form of the stored path. The file need not exist.
   std::wstring fullToPath() const;
-  // Until a loaded link is resolved, its resolved path is only a hint from the machine that saved it.
+  // The path of the file that is opened for the link. After a load it is only a hint from the machine that saved the
+  // link, until the link is resolved.
   std::wstring resolvedToPath() const { return read(m_resolvedToPath); }
-  void resolvedToPath(const std::wstring&);        // The link is fully resolved then, or unresolved for an empty path.
-  std::wstring resolvedToPath_downloadIfNeeded();  // Asks the resolvers first while the status is unknown.
+  void resolvedToPath(const std::wstring&);  // Makes the link fully resolved, or unresolved when the path is empty.
+  std::wstring resolvedToPath_downloadIfNeeded();  // If the status is unknown, this asks the resolvers first.
   std::uint64_t resolvedToPathHash() const;
 
   // The open target
-  Document* toDocument() const;   // Null while the resolved path is not open. It makes no system call.
-  Document* resolveToDocument();  // Also finds it under another path of the file, or as the only one of its lineage.
-  void pointAt(const Document*);  // The open document becomes the target, and its path the resolved path.
+  Document* toDocument() const;  // Null while no document is open at the resolved path. Makes no system call.
+  // Also finds a document that was opened by another path of the same file, or is the only open one of the lineage.
+  Document* resolveToDocument();
+  void pointAt(const Document*);  // Makes the open document the target, and its path the resolved path.
 
   // Versions
-  std::wstring timeStamp() const { return read(m_timeStamp); }  // When the original was written, in decimal seconds.
+  // The time when the original was written, in decimal seconds.
+  std::wstring timeStamp() const { return read(m_timeStamp); }
   void timeStamp(const std::wstring& time) { change(m_timeStamp, time); }
   int cloudFileVersion() const { return m_cloudVersionNumber; }
   void cloudFileVersion(int number) { m_cloudVersionNumber = number; }
   long linkedDocCurrentVersionNumber() const { return cloudFileVersion(); }
   void linkedDocCurrentVersionNumber(long number) { cloudFileVersion(static_cast<int>(number)); }
-  // Whether the target is the latest version. An application that looks this up calls isLatestVersionReady(false)
-  // first, and isLatestVersion(bool) once it knows. Until then the two questions wait, but no longer than 20 seconds
-  // after the first call; then the previous answer counts until the next lookup begins. Without an IOfflineFileStatus
-  // (Offline/OfflineFileCache.h) every target counts as the latest.
+  // Whether the target is the latest version. An application that wants to look this up calls
+  // isLatestVersionReady(false) first, and isLatestVersion(bool) when it knows the answer. In between, getOODState()
+  // and isLatestVersion() wait for the answer, at most until 20 seconds after the first call. After that, the previous
+  // answer counts until the next lookup begins. Without an IOfflineFileStatus (Offline/OfflineFileCache.h), every
+  // target counts as the latest.
   EOutOfDateType getOODState();
   bool isLatestVersion();
   void isLatestVersion(bool latest);
   void isLatestVersionReady(bool ready);
-  bool linkedFileModified();  // Whether the original was written after the time stamp was taken.
-  // Takes the time stamp anew. A link whose original has changed is out of date at each open until the application has
-  // called this and saved the document.
+  bool linkedFileModified();  // True when the original was written after the time stamp was taken.
+  // Takes a new time stamp. If the original has changed, the link is out of date at each open, until the application
+  // has called this and saved the document.
   void updateLinkToLatestVersion();
-  // Whether the target lacks one of the TargetVersions: it is neither that version itself nor based on it.
+  // True when the target is older than one of the TargetVersions: it neither is that version nor was made from it.
   bool wasSavedWithLaterVersion(const Document* target) const;
 
-  // Attributes, in the order of their insertion. A key or an index that the link lacks reads as empty.
+  // Attributes, in the order in which they were added. For an unknown key or index, the result is empty.
   Attributes attributes() const { return read(m_attributeVec); }
   std::size_t numAttributes() const;
   std::string attributeKey(std::size_t index) const;
   std::wstring attributeValue(std::size_t index) const;
   std::wstring attributeValue(const std::string& key) const;
   bool attributeExists(const std::string& key) const;
-  void addAttribute(const std::string& key, const std::wstring& value);  // Replaces the value of a key that exists.
-  void takeAttributes(const LinkInfo& source);                           // Also the source's TargetVersions.
+  void addAttribute(const std::string& key, const std::wstring& value);  // If the key exists, its value is replaced.
+  void takeAttributes(const LinkInfo& source);                           // Also copies the TargetVersions.
   void removeAttribute(const std::string& key);
   void removeAttribute(std::size_t index);
 
-  // What is kept in attributes
+  // Data that is stored in attributes
   std::wstring lineageUrn() const { return attributeValue("LineageUrn"); }
   void lineageUrn(const std::wstring& urn) { addAttribute("LineageUrn", urn); }
-  // The lineage URN if there is one, else the stored id. The URN is then stored as the id, too, for readers that know
-  // only that attribute, but not while a backup reads the links.
+  // The lineage URN, or the stored id if there is no URN. A URN is also stored as the id, for programs that know only
+  // that attribute. But this isn't done while a backup reads the links.
   std::wstring lineageId();
   void lineageId(const std::wstring& id) { addAttribute("LineageId", id); }
   std::wstring versionUrn() const { return attributeValue("URL"); }
-  void versionUrn(const std::wstring&);  // Sets the cloud version too, and forgets an open target of another version.
+  // Also sets the cloud version. An open target with another version is forgotten.
+  void versionUrn(const std::wstring&);
   boost::uuids::uuid linkedAssetGUID() const;
   void setLinkedAssetGUID(const boost::uuids::uuid&);
   std::wstring quorixKey() const { return attributeValue("QuorixKey"); }
@@ -146,7 +155,7 @@ public:
   bool isLinkedToConfiguration() const { return !linkedConfigRowId().empty(); }
   std::wstring linkedConfigRowId() const { return attributeValue(LinkedToConfigurationAttribute); }
   void setLinkedConfigRowId(const std::wstring& id);
-  std::wstring linkedFactoryLineageUrl();  // Asks the application when a link to a configuration has none.
+  std::wstring linkedFactoryLineageUrl();  // If a link to a configuration has no URL, this asks the application for it.
   void setLinkedFactoryLineageUrl(const std::wstring& url);
   void resetLinkedFactoryLineageUrl();
   std::wstring oldLinkedFactoryLineageId() const { return attributeValue(OldLinkedFactoryLineageIdAttribute); }
@@ -154,7 +163,7 @@ public:
   void unresolvedLinkReasonAndDetails(const MissingXRefUtil::MissingLinkData&);
 
   // Descriptions
-  bool isValid(std::wstring& reason) const;  // Appends what is wrong to the reason.
+  bool isValid(std::wstring& reason) const;  // Appends the faults to `reason`.
   LinkInfoCache getLinkInfoCache() const { return LinkInfoCache(this); }
   std::wstring linkTypeStr() const;
   std::wstring linkStatusStr() const;
@@ -173,9 +182,11 @@ private:
   void init(LinkMgr*, const std::wstring& resolvedToPath);
   std::shared_ptr<LinkInfo> getSharedPtrToSelf();
   void toDocument(const Document*);
-  void storePath(const std::wstring& original);  // Relative to the base when the link is relative and there is a way.
-  void leadTo(const std::wstring& original);     // The same. A link whose name alone wouldn't find it becomes relative.
-  void rebase(const std::wstring& base);         // The link goes on leading to the same file.
+  // A relative link stores a relative path, if there is a way from the base to the original.
+  void storePath(const std::wstring& original);
+  // Does the same. If a link has only a file name, and this wouldn't find the original, it becomes a relative link.
+  void leadTo(const std::wstring& original);
+  void rebase(const std::wstring& base);  // Changes the base. The link still leads to the same file.
   void takeVersionNumber(const std::wstring& versionUrn);
   void passGate() const;
   void change(std::wstring& storedField, const std::wstring& value);
@@ -207,13 +218,13 @@ private:
   std::atomic<bool> m_bLatestVersion = true;
   std::atomic<bool> m_bLatestVersionReady = true;
 
-  std::chrono::steady_clock::time_point m_versionQuestion;  // Guarded by the mutex of the VersionAnswers.
+  std::chrono::steady_clock::time_point m_versionQuestion;  // The mutex of VersionAnswers guards it.
 
-  // Only the LinkIndex writes these two.
+  // Only LinkIndex writes these two.
   std::atomic<LinkMgr*> m_pLinkMgr = nullptr;
   std::atomic<Document*> m_pToDocument = nullptr;
 
-  mutable std::shared_mutex m_mutex;  // Guards what follows. No other lock is taken while it is held.
+  mutable std::shared_mutex m_mutex;  // Guards the members below. While it is held, no other lock may be taken.
   std::wstring m_name;
   std::wstring m_fromPath;
   std::wstring m_toPath;

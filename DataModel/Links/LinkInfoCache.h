@@ -1,5 +1,5 @@
 #pragma once
-// A copy of the fields that identify a link, which stays as it is when the link changes.
+// A copy of the data that identifies a link. It doesn't change when the link does.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <cstdint>
@@ -25,10 +25,11 @@ public:
   LinkMgmtType::ELinkType linkType() const { return m_linkType; }
   const Attributes& attributesVec() const { return m_attributes; }
   const Attribute& attribute(std::size_t index) const { return m_attributes[index]; }
-  std::wstring attributeValue(const std::string& key) const;  // Empty when there is none.
+  std::wstring attributeValue(const std::string& key) const;  // Empty when there is no such attribute.
 
   bool operator<(const LinkInfoCache& other) const { return m_name < other.m_name; }
-  // Whether both describe the same state. Of the attributes only their number and the values of common keys count.
+  // True when both describe the same state. For the attributes, only their number and the values of common keys are
+  // compared.
   static bool compare(const LinkInfoCache&, const LinkInfoCache&);
 
 private:

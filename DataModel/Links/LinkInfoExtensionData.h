@@ -1,5 +1,6 @@
 #pragma once
-// What travels with a link through the application's interface, as a JSON object: "docId", "linkType" and "pathType".
+// Data about a link that is passed through the application's interface. It is a JSON object with "docId", "linkType"
+// and "pathType".
 #include "DataModel/Links/LinkMgmtType.h"
 #include "Platform/Streams/Json.h"
 
@@ -14,9 +15,9 @@ public:
   explicit LinkInfoExtensionData(const std::string& text) : m_node(text) {}
 
   bool isValid() const { return m_node.isValid(); }
-  LinkMgmtType::ELinkType linkType() const;  // Both types are unknown when the object lacks them.
+  LinkMgmtType::ELinkType linkType() const;  // Unknown when the object lacks it, like pathType().
   LinkMgmtType::EPathType pathType() const;
-  unsigned targetDocSessionId() const;  // Throws when "docId" is missing or no number.
+  unsigned targetDocSessionId() const;  // Throws when "docId" is missing or isn't a number.
   std::string stringify() const { return m_node.stringify(/*indented*/ false); }
 
 private:

@@ -1,4 +1,4 @@
-// What a link says of itself.
+// The functions of LinkInfo that describe a link as text, and check whether it is valid.
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"

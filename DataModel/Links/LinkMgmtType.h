@@ -1,29 +1,29 @@
 #pragma once
-// Kinds and states of links between documents. The numbers are stored in documents.
+// Types and states of links between documents. The numbers are stored in documents, so don't change them.
 #include <cstdint>
 
 namespace Qv::LinkMgmtType {
-// A later type counts as stronger: a link that gets a second use takes the stronger type of the two.
+// Later types are stronger. If a link is used a second time with another type, it gets the stronger of the two.
 enum class ELinkType : std::uint32_t {
   eUnknown,
-  eAuxiliary,    // The open does not follow it. It only tells references which document they mean.
-  eAssociative,  // Its target opens with the document, and may be missing.
-  eRequired,     // Its target opens with the document, which fails to open without it.
-  eDerived       // Its target opens when a reference is first loaded through it.
+  eAuxiliary,    // The target isn't opened with the document. The link only tells references which document they mean.
+  eAssociative,  // The target is opened with the document. It may be missing.
+  eRequired,     // The target is opened with the document. If it is missing, the document can't be opened.
+  eDerived       // The target is opened when a reference needs it for the first time.
 };
 
 enum class EPathType : std::uint32_t {
   eUnknown,
   eAbsolute,
   eAbsolutePath = eAbsolute,
-  eRelative,      // to the document that holds the link
-  eNoPath,        // only a file name is stored
-  eCloudFileItem  // known by its URNs
+  eRelative,      // Relative to the document that holds the link.
+  eNoPath,        // Only a file name is stored.
+  eCloudFileItem  // The URNs identify the target.
 };
 
 enum class ELinkStatus : std::uint32_t { eUnknown, eFullyResolved, ePartiallyResolved, eUnresolved };
 
-// Why the target of a link is missing, as the application has found out.
+// The reason why the target of a link is missing. The application finds it out.
 enum class EMissingLinkReason : std::uint32_t {
   eUnknown = 1,
   eNoReason = 2,

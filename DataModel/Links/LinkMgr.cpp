@@ -9,7 +9,7 @@
 
 namespace Qv {
 namespace {
-// No undo takes back a change of the persistent links, so even after an undo the next save has to write it.
+// Makes sure that the next save writes the links, even after an undo, since no undo takes back their changes.
 void noteLastingChange(const Document* document) {
   if (document) document->impl()->noteLastingChange();
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Announces that a link has got a new name, and passes on the application's question where a link is used.
+// Events for a renamed link, and for the application's question where a link is used.
 #include "Platform/Events/Event.h"
 
 #include <cstdint>
@@ -16,7 +16,7 @@ public:
   std::shared_ptr<LinkInfo> linkInfo() const { return m_linkInfo; }
   const std::wstring& newLinkName() const { return m_newLinkName; }
 
-  // What the receivers answer to the question where the link is used.
+  // The answers of the receivers to the question where the link is used.
   const std::wstring& whereUsed() const { return m_whereUsed; }
   void whereUsed(const std::wstring& text) { m_whereUsed += text; }
   std::uint64_t calculatedRefCount() const { return m_calculatedRefCount; }
@@ -29,11 +29,11 @@ private:
   std::uint64_t m_calculatedRefCount = 0;
 };
 
-// Receivers derive from the site, and subscribe and unsubscribe themselves.
+// A receiver derives from this class. It must subscribe and unsubscribe itself.
 class LinkMgrEventSite : public EventSite {
 protected:
   friend class LinkMgrEventSource;
-  virtual void linkNameChanged(LinkMgrEvent*) {}  // It is called on the thread that renamed the link.
+  virtual void linkNameChanged(LinkMgrEvent*) {}  // Called on the thread that has renamed the link.
   virtual void linkWhereUsed(LinkMgrEvent*) {}
 };
 

@@ -19,7 +19,8 @@ namespace {
 using LinkMgmtType::ELinkType;
 using LinkMgmtType::EPathType;
 
-constexpr const char* targetPointer = "TgtOrvidaDocPtr";  // an address of the session that wrote it
+// The stored address is valid only in the process that has written it.
+constexpr const char* targetPointer = "TgtOrvidaDocPtr";
 constexpr const char* targetVersions = "TargetVersions";
 
 std::string textOf(const LinkInfo::TargetVersions& versions) {
@@ -81,7 +82,7 @@ std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std:
         link->m_attributeVec.emplace_back(key, text);
     }
   }
-  // Kinds that older versions told apart by attributes only.
+  // Older versions marked these types only by attributes.
   if (link->m_linkType == ELinkType::eAuxiliary) {
     if (link->attributeValue("DerivedPart") == L"1") {
       link->m_linkType = ELinkType::eDerived;
@@ -102,7 +103,7 @@ void Link::finishLoad(LinkInfo& link, const std::wstring& resolvedPath) {
   link.takeVersionNumber(link.versionUrn());
 }
 
-// A relative link that was given an absolute path is stored relative as soon as there is a way.
+// If a relative link was given an absolute path, a relative path is stored as soon as there is one.
 void Link::prepareSave(LinkInfo& link) {
   QV_CHECK(link.m_bPersistent, "pLink->m_bPersistent");
   if (link.linkMgr()) link.storePath(link.toPath());

@@ -9,7 +9,7 @@ class IBinaryWriteStream;
 class LinkInfo;
 class XMLNode;
 
-// A link may have fewer uses in the file than in memory.
+// A link and the number of its uses to store. In memory it may have more uses.
 struct StoredLink {
   std::shared_ptr<LinkInfo> link;
   unsigned useCount;
@@ -17,12 +17,14 @@ struct StoredLink {
 
 class Link {
 public:
-  // The version is that of the manifest. A loaded link is persistent and belongs to no manager yet.
+  // `version` is the version of the manifest. A loaded link is persistent and has no manager yet.
   static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, IBinaryWriteStream*, unsigned version);
-  static void save(const std::shared_ptr<LinkInfo>&, IBinaryWriteStream*, unsigned version);  // with all its uses
+  // Stores all uses of the link.
+  static void save(const std::shared_ptr<LinkInfo>&, IBinaryWriteStream*, unsigned version);
 
-  // Elements "Link" of XML manifests, which hold no attributes of links but the one that marks the link for a recovery
+  // Read and write the elements "Link" of XML manifests. Of a link's attributes, these contain only the mark for a
+  // recovery.
   static std::shared_ptr<LinkInfo> load(const XMLNode&);
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, const XMLNode&);
 

@@ -1,7 +1,7 @@
 #pragma once
-// Finds the files of links of one path type, or of all types when its own is unknown. The application derives its own
-// resolvers, for cloud files above all. A resolver is in the chain of the LinkResolverMgr for as long as it lives; it
-// is made and destroyed while no document opens, and is asked by several threads at once.
+// Finds the files of links with one path type, or with any type if its own type is unknown. The application can derive
+// its own resolvers, mainly for cloud files. LinkResolverMgr asks a resolver as long as it lives. Make and destroy
+// resolvers only while no document is being opened. Several threads may ask a resolver at once.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <memory>
@@ -30,7 +30,8 @@ protected:
   virtual ~LinkResolverBase();
 
 private:
-  virtual bool onGetFullPath(LinkPtr, std::wstring& path) = 0;  // On success it sets the link's resolved path too.
+  // On success, it must also set the link's resolved path.
+  virtual bool onGetFullPath(LinkPtr, std::wstring& path) = 0;
   virtual bool onGetRelativePath(LinkPtr, std::wstring& path) = 0;
   virtual bool onLinkedFileModified(LinkPtr) = 0;
   virtual void onUpdateLinkToLatestVersion(LinkPtr) = 0;

@@ -13,7 +13,7 @@ bool servesLink(const LinkResolverBase* resolver, const LinkInfo& link) {
          (resolver->type() == link.pathType() || resolver->type() == LinkMgmtType::EPathType::eUnknown);
 }
 
-// Offline, a cloud file is no more than its local file.
+// While the application is offline, a cloud file is treated like a local file.
 LinkMgmtType::EPathType effectivePathType(const LinkInfo& link) {
   const IOfflineFileStatus* const status = IOfflineFileStatus::instance();
   const bool isOffline = status && status->offlineStatus() == IOfflineFileStatus::eOffline;

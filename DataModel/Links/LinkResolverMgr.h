@@ -1,6 +1,6 @@
 #pragma once
-// The chain of resolvers. A document's redirections come first; then the resolvers of the link's path type are asked in
-// the order of their making. Each question answers false when no resolver can answer it.
+// The list of resolvers. The redirections of the document are asked first. Then the resolvers for the link's path type
+// are asked in the order in which they were made. The result is false when no resolver can answer.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <memory>
@@ -17,17 +17,17 @@ public:
   using LinkPtr = std::shared_ptr<LinkInfo>;
   static LinkResolverMgr* get();
 
-  // `type` becomes that of the resolver that answered, unless a redirection did.
+  // `type` becomes the type of the resolver that has answered, unless that was a redirection.
   bool getFullPath(const LinkPtr&, std::wstring& path, EPathType& type) const;
   bool getRelativePath(const LinkPtr&, std::wstring& path) const;
   bool getRelativePath(const std::wstring& fromPath, const std::wstring& toPath, std::wstring& path,
                        EPathType& type) const;
-  // These three answer the resolved path in `path`. The first two take what it holds as a hint.
+  // These three put the resolved path into `path`. The first two take the former content of `path` as a hint.
   bool canBeResolved(const std::wstring& fromPath, const std::wstring& toPath, EPathType, std::wstring& path) const;
   bool canBeResolved(const std::wstring& versionUrn, std::wstring& path) const;
   bool canBeResolved(const LinkPtr&, std::wstring& path) const;
   bool isLinkPathEquivalent(const LinkPtr&, const LinkPtr&, bool pathsOnly) const;
-  bool linkedFileModified(const LinkPtr&) const;  // The link keeps the answer.
+  bool linkedFileModified(const LinkPtr&) const;  // The link also remembers the answer.
   void updateLinkToLatestVersion(const LinkPtr&) const;
   void setHighestPriorityLinkResolver(LinkResolverBase*);
 

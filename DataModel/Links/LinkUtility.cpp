@@ -16,12 +16,13 @@ namespace Qv {
 namespace {
 constexpr std::wstring_view xRefFolder = LinkUtility::xRefFolderName;
 
-// Whether it names a file in the same folder. A way through other folders may lead over symbolic links.
+// Whether the path names a file in the same folder. A path through other folders may lead over symbolic links.
 bool isPlainName(std::wstring_view name) {
   return !name.empty() && name.front() != L'.' && name.find_first_of(L"/\\:") == name.npos;
 }
 
-// Takes the last component off the path and returns it. Only paths from other systems have backslashes between names.
+// Removes the last component from the path, and returns it. Only paths from other systems have backslashes as
+// separators.
 std::wstring_view popComponent(std::wstring_view& path) {
   const wchar_t otherSeparator = path.starts_with(L'/') ? L'/' : L'\\';
   std::size_t start = path.size();
@@ -32,15 +33,15 @@ std::wstring_view popComponent(std::wstring_view& path) {
 }
 
 struct PlaceOfCopy {
-  std::wstring_view base;     // the folder that holds "_XRef_"
-  std::wstring_view context;  // the name of the context's folder, for a copy that is edited in one
+  std::wstring_view base;     // The folder that contains "_XRef_".
+  std::wstring_view context;  // The name of the context's folder, if the copy is edited in a context.
   bool isComputed = false;
 };
 
 bool isXRefFolder(std::wstring_view name) { return equalIgnoreCase(name, xRefFolder); }
 
-// Users name their folders as they like, "Hall_XREF_2024" for one. So only "_XRef_" itself is a folder of copies, and
-// any folder in it one of a context.
+// Finds out whether the path is that of a copy, and where it lies. Users may give their folders similar names, such as
+// "Hall_XREF_2024". So only "_XRef_" itself is a folder of copies, and any folder inside it belongs to a context.
 std::optional<PlaceOfCopy> placeOfCopy(std::wstring_view path) {
   PlaceOfCopy place{path, {}};
   popComponent(place.base);
@@ -87,7 +88,8 @@ std::wstring LinkUtility::originalFilePath(const std::wstring& path) {
   return PersistenceOptionGroup::referenceSpecificVersion() && !isComputed ? originalOfCopy(path) : path;
 }
 
-// A copy of a cloud file has its local version in its name. A name that merely looks like that is left alone.
+// The name of a cloud file's copy contains the local version. That is removed here, unless a file with the full name
+// exists.
 std::wstring LinkUtility::originalOfCopy(const std::wstring& path) {
   const boost::filesystem::path copy(path), folder(folderOfOriginal(path));
   const std::wstring uncut = (folder / copy.filename()).generic_wstring();
@@ -99,7 +101,8 @@ std::wstring LinkUtility::originalOfCopy(const std::wstring& path) {
   return (folder / (stem.substr(0, marker) + copy.extension().wstring())).generic_wstring();
 }
 
-// A ".." leads out of the folder that a symbolic link stands for, not out of the one that holds the link.
+// After a symbolic link, ".." leads to the parent of the folder to which the link points, not to the folder that
+// contains the link.
 std::wstring LinkUtility::absolutePath(const std::wstring& path) {
   std::wstring absolute = absolutePathOf(path);
   if (absolute.find(L"/.") == std::wstring::npos && absolute.find(L"//") == std::wstring::npos) return absolute;
@@ -110,7 +113,7 @@ std::wstring LinkUtility::absolutePath(const std::wstring& path) {
 
 std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgrImpl::fileKey(path); }
 
-// Whether a relative path leads back into a folder of the base that it has left.
+// Whether a relative path leaves a folder of the base and leads back into it.
 static bool leadsBack(std::wstring_view base, std::wstring_view path) {
   std::wstring_view folder = base.substr(0, base.rfind(L'/') + 1), left;
   while (path.starts_with(L"../") && folder.size() > 1) {
@@ -122,10 +125,10 @@ static bool leadsBack(std::wstring_view base, std::wstring_view path) {
   return !left.empty() && path.starts_with(left);
 }
 
-// The folders that the base and the path have in common may be spelled with symbolic links in the path.
+// The path may contain symbolic links, even in the folders that it has in common with the base.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
   boost::filesystem::path full, relative;
-  if (!path.starts_with(L'/')) {  // The base may have moved into a folder that the path leads through.
+  if (!path.starts_with(L'/')) {  // The base may have moved into a folder that is part of the path.
     const bool isFound = leadsBack(base, path) && PathInfo::getFullPathTo(base, path, full) &&
                          PathInfo::getRelativePathTo(base, full, relative);
     return isFound ? relative.generic_wstring() : std::wstring();
@@ -168,7 +171,7 @@ std::wstring LinkUtility::originalPathOf(const Document* document) {
 
 std::uint64_t LinkUtility::filePathHash(const std::wstring& path) {
   if (path.empty()) return 0;
-  std::uint64_t hash = 14695981039346656037u;  // FNV-1a over UTF-16, low byte first
+  std::uint64_t hash = 14695981039346656037u;  // The hash is FNV-1a over the UTF-16 units, low byte first.
   const auto addUnit = [&](std::uint32_t unit) {
     hash = (hash ^ (unit & 0xff)) * 1099511628211u;
     hash = (hash ^ (unit >> 8)) * 1099511628211u;

@@ -1,13 +1,14 @@
 #pragma once
-// Paths, copies, identifiers and descriptions of links.
+// Functions for paths, copies, cloud identifiers and descriptions of links.
 //
-// With the option `referenceSpecificVersion` a referenced file, the original, is opened from a copy:
+// With the option `referenceSpecificVersion`, a referenced file isn't opened itself. It is called the original, and a
+// copy of it is opened:
 //   D/_XRef_/N                  the shared copy of D/N; a cloud file's name ends in "_LV" and its local version
 //   D/_XRef_/C/N                the copy that is edited in a context
 //   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
 //   T/H/_XRef_/N                in the temporary folder T, when the original is read-only or no copy can lie beside it
-// H is a number, and so is C unless an application has chosen the name. Letter case doesn't count. Any other folder of
-// the user holds documents, however much alike it is named: "Hall_XREF_2024" for one.
+// H is a number. C is a number too, unless the application has chosen the name. Letter case doesn't matter. All other
+// folders belong to the user, even with similar names such as "Hall_XREF_2024".
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <array>
@@ -41,61 +42,72 @@ public:
   static constexpr const char* RecoverCDLinkAttribute = "Recovery_RecoverCD";
 
   // Paths (LinkUtility.cpp)
-  static std::uint64_t filePathHash(const std::wstring& path);  // The same for any letter case; 0 for an empty path.
-  static std::wstring trimmedPath(const std::wstring& path);    // In the cloud cache: what follows the folder "F".
-  static std::wstring absolutePath(const std::wstring& path);   // From the current folder, without "." and "..".
-  static std::wstring realPath(const std::wstring& path);       // The same without symbolic links.
-  // The way to the path from the folder of the base, which is a real path. It goes up through real folders only, so it
-  // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way. A
-  // `path` that is relative already is taken from that folder; the answer is then a shorter one, or empty.
+  static std::uint64_t filePathHash(const std::wstring& path);  // Letter case doesn't matter. 0 for an empty path.
+  // For a path in the cloud cache: the part after the folder "F".
+  static std::wstring trimmedPath(const std::wstring& path);
+  // A relative path begins at the current folder. "." and ".." are removed.
+  static std::wstring absolutePath(const std::wstring& path);
+  static std::wstring realPath(const std::wstring& path);  // The absolute path without symbolic links.
+  // The relative path from the folder of `base` to `path`. `base` must be a real path. The part that leads upwards
+  // contains no symbolic links, so the result doesn't depend on the path by which the base is opened. The part that
+  // leads downwards keeps the symbolic links of `path`.
+  // Empty when there is no relative path. If `path` is relative already, it is shortened if possible, and otherwise the
+  // result is empty.
   static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
-  static std::wstring fileName(const std::wstring& path);  // What follows the last "/" or "\".
-  static bool fileExists(const std::wstring& path);  // A file that a killed save has moved aside is put back first.
+  static std::wstring fileName(const std::wstring& path);  // The part after the last "/" or "\".
+  static bool fileExists(const std::wstring& path);  // If a killed save has moved the file aside, it is put back first.
   static bool isSameFile(const std::wstring& a, const std::wstring& b);  // True for equal paths, even without a file.
-  // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.
+  // The absolute paths of an open document's own file, and of its original if the document is a copy. Empty when the
+  // document has no path.
   static std::wstring filePathOf(const Document*);
   static std::wstring originalPathOf(const Document*);
-  // Whether the path has one of the forms above. That tells only where a file lies; whether an open document is a copy,
-  // Document::openedForReference() tells.
+  // Whether the path has one of the forms above, so that it is the place of a copy. Whether an open document really is
+  // a copy, Document::openedForReference() tells.
   static bool isReferencedFilePath(const std::wstring& path);
   static bool isReferencedFilePath(const std::wstring& path, bool& computed);
-  static std::wstring getContextFolderFilePath(const std::wstring& path);  // The context folder's name, or empty.
-  static std::wstring folderOfOriginal(const std::wstring& path);  // D in the forms above, else the path's own folder.
-  // The original of a copy. While the copy is open, its document knows it; else the copy's path tells it. The answer is
-  // the path itself when it is of no copy, and also for a copy that isn't open if it is a computed one or references
-  // open from their originals.
+  // The name of the context's folder, or empty.
+  static std::wstring getContextFolderFilePath(const std::wstring& path);
+  // D in the forms above. For other paths, the folder of the path.
+  static std::wstring folderOfOriginal(const std::wstring& path);
+  // The path of the copy's original. An open copy knows it. Otherwise it is found by the path of the copy. The result
+  // is `path` itself if it isn't a copy. The same is true for a copy that isn't open, if it is a computed one or the
+  // option `referenceSpecificVersion` is off.
   static std::wstring originalFilePath(const std::wstring& path);
-  static std::wstring originalOfCopy(const std::wstring& path);  // For any copy, by its place and name alone.
+  static std::wstring originalOfCopy(const std::wstring& path);  // For any copy. Uses only its path.
 
-  // Copies (LinkUtilityCopies.cpp). No symbolic link is followed at "_XRef_" or below it.
-  // The file to open for a reference to the path: its copy, which is brought up to date unless it is open. False, with
-  // the result untouched, when there is no such file or no copy can be made.
+  // Copies (LinkUtilityCopies.cpp). If "_XRef_" or something in it is a symbolic link, that link isn't followed.
+  // The file to open for a reference to the path. That is a copy, which is brought up to date unless it is open. False
+  // when there is no such file or no copy can be made. Then `result` stays unchanged.
   static bool redirectFileForReference(const std::wstring& path, std::wstring& result,
                                        const std::wstring& contextFolderName);
-  static std::wstring expectedFileForReference(const std::wstring& path);  // The same, without writing anything.
-  // For a copy that could not be read: makes it anew. False when it is neither a shared nor a computed one, or equals
-  // its original.
+  // The path that redirectFileForReference() would return. Writes nothing.
+  static std::wstring expectedFileForReference(const std::wstring& path);
+  // Makes a copy again that could not be read. False when it is neither a shared nor a computed copy, and when it
+  // equals its original.
   static bool repairCopy(const std::wstring& original, const std::wstring& copy);
-  static void repairCopyForNextOpen(const Document*);  // The same for an open document with damaged entities or blobs.
-  // Whether the open document is still what its file holds and, if the file is a shared copy, what its original holds.
+  // Does the same for an open document with damaged entities or blobs.
+  static void repairCopyForNextOpen(const Document*);
+  // Whether the open document still corresponds to its file. If the file is a shared copy, it must also correspond to
+  // the original.
   static bool showsFile(const Document*);
-  // These three make the folder of the copy that they name. The first throws when that fails; the others answer empty.
+  // These three also make the folder of the copy. If that fails, xRefFilePath() throws, and the others return an empty
+  // path.
   static std::wstring xRefFilePath(const std::wstring& path);
   static std::wstring getLocalFileVersion(const std::wstring& path, bool cloud, const std::wstring& contextFolderName);
   static std::wstring getXrefFileByLocalVersion(const std::wstring& path, int localVersion,
                                                 const std::wstring& contextFolderName, bool cloud);
-  // The folders "_XRef_" where copies of the original may lie: beside it, in the part of the temporary folder that is
-  // for its folder, and directly in the temporary folder, where earlier releases put all copies.
+  // The folders "_XRef_" in which copies of the original may lie: beside the original, in the temporary folder's part
+  // for the original's folder, and directly in the temporary folder, where earlier releases put all copies.
   static std::array<std::wstring, 3> foldersOfCopies(const std::wstring& original);
-  // The path of a node's computed copy, and whether this call made its folder.
+  // The path of the computed copy for a graph node, and whether this call has made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
-  // The same path. A copy that is missing, or older than the node's file, is made anew, without results. Pass
-  // `lastChange` when the copy is said to have results: the time of the newest file on which these depend. The copy is
-  // then also made anew when it is older than that, or has no results after all.
+  // Returns the same path, and makes the copy when it is missing or older than the node's file. A new copy has no
+  // results yet. If the copy should have results, pass the time of the newest file on which they depend as
+  // `lastChange`. Then the copy is also made again when it is older than that, or has no results.
   static std::optional<std::wstring> redirectFileToComputedHashFolder(
       const std::shared_ptr<DocumentNode>&, std::optional<std::filesystem::file_time_type> lastChange = {});
-  // Opens a copy that crash recovery has restored, for editing in the context of the document, which may be null. A
-  // failure is an alert and answers null.
+  // Opens a copy that crash recovery has restored, to edit it in the context of the given document, which may be null.
+  // On failure there is an alert, and the result is null.
   static Document* openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument);
 
   // Cloud identifiers (LinkUtilityUris.cpp). A lineage URI names a design, a version URI one of its versions.
@@ -105,46 +117,50 @@ public:
   static std::string lineageURItoVersionURI(const std::string& uri, const int& version);
   static std::wstring versionURItoLineageURI(const std::wstring& uri);
   static std::string versionURItoLineageURI(const std::string& uri);
-  static std::uint32_t versionNumFromVersionURI(const std::string& uri);  // Throws when it doesn't end in a version.
-  // What precedes the first "=", and the number after the last one. False, with both cleared, without such a number.
+  // Throws when the URI doesn't end in a version.
+  static std::uint32_t versionNumFromVersionURI(const std::string& uri);
+  // Returns the part before the first "=", and the number after the last "=". If there is no such number, this returns
+  // false and clears both results.
   static bool getVersionStrAndNumber(const std::string& text, std::string& versionText, std::uint32_t& number);
   static std::wstring getDisplayNameWithVersion(const std::shared_ptr<LinkInfo>&);
   static std::wstring getDisplayNameWithoutVersion(const std::shared_ptr<LinkInfo>&);
 
-  // Kinds and states of links (LinkUtilityKinds.cpp). Each answers false for a null link.
+  // Types and states of links (LinkUtilityKinds.cpp). For a null link the result is always false.
   static bool isECADLink(const std::shared_ptr<LinkInfo>&);
   static bool isEIPBackReferenceLink(const std::shared_ptr<LinkInfo>&);
-  // An indirect link leads to a document further down, which entities refer to but no asset references directly.
+  // An indirect link leads to a document to which only entities refer. No asset of this document references it
+  // directly.
   static bool isIndirectLink(const std::shared_ptr<LinkInfo>&);
   static bool isRecoveryCDLink(const std::shared_ptr<LinkInfo>&);
   static bool isBUComputeNeededForOAL(const std::shared_ptr<LinkInfo>&);
   static std::string strBUComputeNeeded_OAL() { return "BUComputeNeeded_OAL"; }
   static bool isTargetDocumentLatest(const std::shared_ptr<LinkInfo>&);
   static bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>&);
-  // Whether any link of the target document, or of the documents below it, is out of date.
+  // True when a link of the target document, or of a document below it, is out of date.
   static bool isSourceDocIndirectlyOOD(const std::shared_ptr<LinkInfo>&, bool includeTransient);
 
-  // Finding persistent links (LinkUtilityTraversal.cpp), on the thread that owns the documents.
+  // Searching persistent links (LinkUtilityTraversal.cpp). Only for the thread that owns the documents.
   using LinkPredicate = std::function<bool(const std::shared_ptr<LinkInfo>&)>;
   static std::shared_ptr<LinkInfo> getLinkInfoByXSegEntityRef(const XSegEntityRef*);
   static std::vector<std::shared_ptr<LinkInfo>> derivedLinksInDocument(Document*);
   static std::shared_ptr<LinkInfo> checkIfDerivedLinkAlreadyPresent(Document*, const std::wstring& lineageOrPath);
   static bool hasNonDerivedCloudLink(const Document*, const std::wstring& lineageId);
-  // The link to the target among those of the segment's document, or of the save under way; else a new indirect link.
-  // It is for applications. The library's streams use the function of that name in LinkMgrImpl, which chooses the path
-  // type itself and stores a cloud target's identity.
+  // The link to the target in the segment's document, or in the running save. If there is none, a new indirect link is
+  // made. This function is for applications. The library's streams use the function of the same name in LinkMgrImpl,
+  // which chooses the path type itself and stores the identity of a cloud target.
   static std::shared_ptr<LinkInfo> findOrCreateAuxiliaryLink(const Segment*, const Document* target,
                                                              LinkMgmtType::EPathType);
-  // The recursive form also reads the links of files that aren't open, but not their auxiliary ones.
+  // With `recursive`, links in files that aren't open are searched too, except for auxiliary links.
   static bool hasLink(Document*, const LinkPredicate&, bool recursive);
-  // The fitting links of the document and of the open ones below it, depth first. Auxiliary links are not followed.
+  // The links of the document, and of the open documents below it, for which the predicate is true. The order is depth
+  // first. Auxiliary links are not followed.
   static std::vector<std::shared_ptr<LinkInfo>> getLinksFromDocumentRecursively(const Document*, const LinkPredicate&);
-  // Whether the document references the file at the path, directly or through others.
+  // Whether the document references the file at the path, directly or through other documents.
   static bool referencesFile(const Document*, const std::wstring& path);
-  // Whether the file, or one that it leads to on the disk, has a link to the lineage.
+  // Whether the file has a link to the lineage. Files to which its links lead are searched too.
   static bool isDesignRefdBy(const std::wstring& path, const std::wstring& lineageId);
 
-  // Descriptions (Impl/LinkDump.cpp). With a file path the links are read from that file, not from the document.
+  // Descriptions (Impl/LinkDump.cpp). With a file path, the links are read from that file, not from the document.
   static std::wstring dumpLinkInfo(const std::shared_ptr<LinkInfo>&, bool verbose, bool withAttributes,
                                    bool includeTransient);
   static std::wstring dumpDocDirectLinksInfo(const Document*, bool topLevel, bool verbose, bool withAttributes,

@@ -1,5 +1,6 @@
-// The copies that references are opened from. A received project may bring "_XRef_", or anything in it, as a symbolic
-// link that leads anywhere, so only real folders are written into, and a link at a copy's name is replaced.
+// The copies that are opened for references. In a project from somebody else, "_XRef_" or anything in it may be a
+// symbolic link that leads anywhere. So the library writes only into real folders, and replaces a symbolic link that
+// has the name of a copy.
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -36,7 +37,7 @@ boost::filesystem::file_type ownFileType(const CopyPath& path) {
   return boost::filesystem::symlink_status(path, error).type();
 }
 
-// Whether the path is a real folder afterwards.
+// Makes the folder if it is missing. True when it is a real folder afterwards.
 bool makeRealFolder(const CopyPath& folder) {
   if (ownFileType(folder) == boost::filesystem::directory_file) return true;
   boost::system::error_code error;
@@ -53,20 +54,21 @@ bool canHoldCopies(const CopyPath& base) {
   }
 }
 
-// Parts of one name may come from several folders, so each folder has its own place, the same for all processes.
+// The place for copies of the original in the temporary folder. Parts from several folders may have the same name, so
+// each folder has its own place. That is the same in all processes.
 CopyPath temporaryBase(const CopyPath& original) {
   return PathInfo::temporaryDirectory(/*create*/ true) /
          std::to_string(std::hash<std::string>()(ToHString(realPathOf(original.parent_path().wstring()))));
 }
 
-// The folder that holds the "_XRef_" of the original's copies.
+// The folder that contains the "_XRef_" for copies of the original.
 CopyPath baseOfCopies(const CopyPath& original, bool cloud) {
   const bool staysBeside =
       (cloud || !OS::platformIsReadOnly(original.wstring())) && canHoldCopies(original.parent_path());
   return staysBeside ? original.parent_path() : temporaryBase(original);
 }
 
-// Empty when it cannot be made.
+// Empty when the folder can't be made.
 CopyPath makeCopyFolder(const CopyPath& base, const std::wstring& context) {
   const CopyPath folder = base / LinkUtility::xRefFolderName;
   if (!makeRealFolder(folder) && !(makeRealFolder(base) && makeRealFolder(folder))) return {};
@@ -98,7 +100,8 @@ bool isCopyUpToDate(const CopyPath& original, const CopyPath& copy, bool cloud) 
   if (cloud)
     return ownFileType(copy) == boost::filesystem::regular_file &&
            localVersionOf(original.wstring()) == localVersionOf(copy.wstring());
-  // Another drive may have been mounted at the place of the original, with a file of the same name, size and time.
+  // If the copy lies elsewhere, the bytes are compared too: another drive may have been mounted at the place of the
+  // original, with a file of the same name, size and time.
   const bool isBeside = copy.parent_path().parent_path() == original.parent_path();
   return hasSizeAndTimeOf(copy, original) && (isBeside || haveSameBytes(copy, original));
 }
@@ -118,20 +121,22 @@ void refreshMetaDataCopy(const std::wstring& original, const std::wstring& copy)
   }
 }
 
-// Brings the copy below the base up to date, unless it is open, and answers its path. Empty when that failed.
+// Updates the copy in the "_XRef_" below `base`, unless the copy is open. Returns its path, or an empty path on
+// failure.
 std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cloud) {
   const std::wstring copy = inCopyFolder(makeCopyFolder(base, L""), nameOfCopy(original, cloud));
   if (copy.empty()) return copy;
   if (!isCopyUpToDate(original, copy, cloud)) {
     const bool isRenewed = ownFileType(copy) == boost::filesystem::regular_file;
     if (isRenewed && !DocumentMgr::get()->impl()->makeRoomAt(copy, /*newcomer*/ nullptr)) return copy;
-    // Somebody may have saved it there. But it may also have come with a copied project, or by a program that
-    // synchronises folders, so it is no version of the part that users should see beside that.
+    // Another program has written the copy. Somebody may have saved his work there. But the file may also have come
+    // with a copied project, or from a program that synchronises folders. So it is kept among the copies, and not
+    // beside the original, where users would see it as a version of the part.
     if (MadeFiles::isOfOthers(copy) && !XRefContext::keepSavedWork(copy, original.wstring(), /*amongCopies*/ true))
       return {};
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
-    if (isRenewed) FilesOfCopy::remove(copy);  // the files of its former version
+    if (isRenewed) FilesOfCopy::remove(copy);  // Removes the external files of the former version.
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;
@@ -150,13 +155,13 @@ const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& 
   return nullptr;
 }
 
-// A design without versions has the same hash in all its states, so the time tells whether its copy is still good. A
-// copy that still has the bytes of its original lacks the results that were recorded: another program may have made it
-// anew since then.
+// Whether the computed copy must be made again. A design without versions always has the same hash. So only the time
+// tells whether its copy is still good. If results were recorded but the copy still has the same bytes as its original,
+// another program has made it again, and the results are lost.
 bool needsComputedCopy(const std::wstring& original, const std::wstring& copy,
                        std::optional<fs::file_time_type> lastChange) {
   if (ownFileType(copy) != boost::filesystem::regular_file) return true;
-  std::error_code error;  // a missing file has the earliest time
+  std::error_code error;  // For a missing file, the earliest possible time is used.
   const fs::file_time_type newest =
       std::max(fs::last_write_time(ToHString(original), error), lastChange.value_or(fs::file_time_type::min()));
   const bool isOld = fs::last_write_time(ToHString(copy), error) < newest;
@@ -200,7 +205,8 @@ std::wstring LinkUtility::expectedFileForReference(const std::wstring& path) {
   return inCopyFolder(baseOfCopies(original, cloud) / xRefFolderName, nameOfCopy(original, cloud));
 }
 
-// Copies are not flushed, so a crash of the machine can leave one with the right size and time but the wrong bytes.
+// Copies are not flushed to the disk. So after a crash of the machine, a copy may have the right size and time, but
+// wrong bytes.
 bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& copy) {
   bool isComputed = false;
   isReferencedFilePath(copy, isComputed);
@@ -210,7 +216,7 @@ bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& c
   return FilesOfCopy::copyDocumentFile(original, copy, original, error);
 }
 
-// The document goes on reading the file that it has opened, so it may find more damage in that after the repair.
+// The open document still reads the damaged file. So it may find more damage after the repair.
 void LinkUtility::repairCopyForNextOpen(const Document* document) {
   const std::wstring original = originalPathOf(document), copy = filePathOf(document);
   if (hasSizeAndTimeOf(copy, original) && document->impl()->zipPackage()->readsFileAt(copy)) repairCopy(original, copy);
@@ -219,7 +225,7 @@ void LinkUtility::repairCopyForNextOpen(const Document* document) {
 bool LinkUtility::showsFile(const Document* document) {
   const std::wstring original = originalPathOf(document), file = filePathOf(document);
   const ZipPackage* const package = document->impl()->zipPackage();
-  if (!package || !fileExists(file)) return true;  // There is nothing else to show.
+  if (!package || !fileExists(file)) return true;  // The document itself is all there is to show.
   if (!package->readsFileAt(file)) return false;
   return file == original || file != expectedFileForReference(original) || !fileExists(original) ||
          isCopyUpToDate(original, file, DocumentMetaDataMgr::get()->isCloudFile(original));

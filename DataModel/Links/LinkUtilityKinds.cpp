@@ -1,4 +1,4 @@
-// The kinds of links that only their attributes tell apart, and whether links are out of date.
+// Types of links that are told apart by their attributes, and the question whether links are out of date.
 #include "DataModel/Links/Impl/OutOfDateWalk.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"

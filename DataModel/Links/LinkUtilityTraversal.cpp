@@ -1,4 +1,4 @@
-// Finding links, also in the documents and files below a document. No document or file is entered twice.
+// Searches links, also in the documents and files to which they lead. Each document or file is searched only once.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -29,13 +29,14 @@ Document* openTargetOf(const LinkInfo& link) {
 
 bool leadsToDesign(const SharedLink& link) { return link->linkType() >= LinkMgmtType::ELinkType::eAssociative; }
 
-// The resolved path that a file stores is only right on the machine where the file was saved.
+// The path of the link's target. The resolved path in a file is right only on the machine that has saved the file, so
+// the stored path is tried first.
 std::wstring fileOfStoredLink(const LinkInfo& link) {
   const std::wstring path = link.fullToPath();
   return LinkUtility::fileExists(path) ? path : link.resolvedToPath();
 }
 
-// Reads the links of files, of each one only the first time that it is asked for.
+// Reads the links of files. For a file that was read before, the result is empty.
 class LinksOfFiles {
 public:
   std::vector<SharedLink> readOnce(const std::wstring& path) {
@@ -94,7 +95,8 @@ SharedLink LinkUtility::findOrCreateAuxiliaryLink(const Segment* segment, const 
   const SharedLink link =
       mgr->impl()->findOrCreateLink(target, LinkMgmtType::ELinkType::eAuxiliary, pathType, /*persistent*/ true);
   if (!QV_CHECK(link, "pLinkInfo")) return nullptr;
-  if (link->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return link;  // a direct link must stay one
+  // A direct link must not become an indirect one.
+  if (link->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return link;
   LinkMgrImpl::describeAuxiliary(*link, target);
   return link;
 }
@@ -120,7 +122,7 @@ bool LinkUtility::hasLink(Document* document, const LinkPredicate& predicate, bo
 
 std::vector<SharedLink> LinkUtility::getLinksFromDocumentRecursively(const Document* document,
                                                                      const LinkPredicate& predicate) {
-  std::vector<SharedLink> found, toVisit;  // the next link is the last
+  std::vector<SharedLink> found, toVisit;  // The next link to visit is at the end.
   std::unordered_set<const Document*> entered;
   const auto enter = [&](const Document* next) {
     if (!next || !entered.insert(next).second) return;

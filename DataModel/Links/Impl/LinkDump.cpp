@@ -85,7 +85,7 @@ std::wstring LinkDump::ofDocument(const Document* document, bool topLevel) {
          ofLists(persistent, transient, topLevel);
 }
 
-// A file stores no transient links.
+// Files don't store transient links, so their number is always 0 here.
 std::wstring LinkDump::ofFile(const std::wstring& path, bool topLevel) {
   LinkList links;
   LinkMgr::readLinksFromDisk(path, links);

@@ -1,5 +1,6 @@
 #pragma once
-// Describes links for the console. One object serves a whole command, and walks what lies below them only once.
+// Describes links for the console. Use one object for a whole command. It examines the documents below the links only
+// once.
 #include "DataModel/Links/Impl/OutOfDateWalk.h"
 
 #include <string>

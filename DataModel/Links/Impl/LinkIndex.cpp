@@ -17,22 +17,24 @@ using LinksByManager = std::unordered_map<const LinkMgr*, std::unordered_set<Lin
 struct IndexedLinks {
   std::mutex mutex;
   LinksByTarget byTarget;
-  std::unordered_map<const LinkMgr*, LinksByTarget> byManager;  // Null target: those that wait and don't rest.
+  // With the key null, byManager has the links that wait for a target. Links that rest are in the second map.
+  std::unordered_map<const LinkMgr*, LinksByTarget> byManager;
   std::unordered_map<const LinkMgr*, std::unordered_map<std::wstring, std::unordered_set<LinkInfo*>>> resting;
   std::unordered_map<const LinkInfo*, std::wstring> restingPaths;
   std::unordered_map<std::wstring, LinksByManager> byLineage;
-  std::unordered_map<const LinkInfo*, std::pair<std::wstring, const LinkMgr*>> lineages;  // where byLineage has each
+  // Tells where byLineage has each link.
+  std::unordered_map<const LinkInfo*, std::pair<std::wstring, const LinkMgr*>> lineages;
 };
 
 IndexedLinks& indexedLinks() {
-  static IndexedLinks& links = *new IndexedLinks;  // Static destructors still close documents.
+  static IndexedLinks& links = *new IndexedLinks;  // Never destroyed, since static destructors still close documents.
   return links;
 }
 
 template <class Links, class Key>
 void unfileLink(Links& links, const Key& key, LinkInfo* link) {
   const auto found = links.find(key);
-  if (found == links.end()) return;  // there was no memory to enter it
+  if (found == links.end()) return;  // There was no memory to add the link, so it isn't here.
   found->second.erase(link);
   if (found->second.empty()) links.erase(found);
 }
@@ -100,7 +102,8 @@ void LinkIndex::setTarget(LinkInfo& link, Document* target) {
   refile(link, link.m_pLinkMgr, target);
 }
 
-// A closing document leaves the registry before it is forgotten here.
+// A closing document is removed from DocumentMgr before its links are forgotten here. So the check and the change must
+// be made under one lock.
 bool LinkIndex::setTargetIfOpen(LinkInfo& link, Document* target) {
   const std::lock_guard lock(indexedLinks().mutex);
   if (!DocumentMgr::get()->isValid(target, /*acceptOpening*/ false)) return false;

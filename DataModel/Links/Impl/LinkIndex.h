@@ -1,7 +1,6 @@
 #pragma once
-// Knows which links have a document as their open target, and which belong to a manager. When a document or a manager
-// ends, its links are found here and forget it. What happens to a document so costs only as much as there are links to
-// it.
+// Finds the links that have a given document as their open target, and the links of a manager. When a document or a
+// manager is destroyed, these links forget it. So closing a document takes time only for the links to it.
 #include <functional>
 #include <set>
 #include <string>
@@ -16,26 +15,30 @@ class LinkIndex {
 public:
   static void setManager(LinkInfo&, LinkMgr*);
   static void setTarget(LinkInfo&, Document*);
-  static bool setTargetIfOpen(LinkInfo&, Document*);  // For a document that another thread may have closed meanwhile.
+  // For a document that another thread may have closed meanwhile. Then the result is false.
+  static bool setTargetIfOpen(LinkInfo&, Document*);
   static void forget(LinkInfo&);
-  static void forget(const Document*);  // Its links lose their target, and their status becomes unknown.
+  // The links to the document lose their target, and their status becomes unknown.
+  static void forget(const Document*);
   static void forget(const LinkMgr*);
 
-  // The names, in order, of the manager's links to the document, and of those with the lineage URN.
+  // The names of the manager's links that lead to the document or have the lineage URN, in alphabetical order.
   static std::vector<std::wstring> linkNames(const LinkMgr*, const Document* target);
   static std::vector<std::wstring> linkNames(const LinkMgr*, const std::wstring& lineageUrn);
-  // A link without an open target waits for one. Whoever has found that no open document is its target calls rest().
-  // From then on only a document at its resolved path can become the target, until the link changes and reconsider() is
-  // called.
+  // A link without an open target waits for one. Call rest() for a waiting link when no open document is its target.
+  // From then on it only accepts a document at its resolved path. reconsider() ends that; it is called when the link
+  // changes.
   static void rest(LinkInfo&);
   static void reconsider(LinkInfo&);
-  // The names, in order, of the manager's waiting links; without `all`, of those that may have the target.
+  // The names of the manager's waiting links, in alphabetical order. If `all` is false, links that can't accept the
+  // target are left out.
   static std::vector<std::wstring> waitingNames(const LinkMgr*, const Document* target, bool all);
-  // The function runs under the index's lock. It may use the link's fields, but not its target or its manager.
+  // The function is called under the lock of the index. It may use the fields of the link, but not its target or its
+  // manager.
   static void forEachLinkTo(const Document*, const std::function<void(LinkInfo&)>&);
-  // The documents that have a link to the target, or one with that lineage URN.
+  // The documents that have a link to the target, or a link with this lineage URN.
   static std::set<const Document*> documentsLinkingTo(const Document* target, const std::wstring& lineageUrn);
-  static void noteLineage(LinkInfo&);  // After the link has got a lineage URN.
+  static void noteLineage(LinkInfo&);  // Call this after the link has got a lineage URN.
 
 private:
   static void refile(LinkInfo&, LinkMgr*, Document*);

@@ -33,7 +33,7 @@
 
 namespace Qv {
 namespace {
-// These builds wrote link names that do not agree with those in the assets.
+// True for documents of certain builds, which wrote link names that differ from those in the assets.
 bool linksNeedRepair(const Document* document) {
   if (PersistenceOptionGroup::repairModeOn()) return true;
   const SoftwareVersion::VersionInfo version(document ? document->lastSavedSoftwareVersion() : 0);
@@ -55,7 +55,7 @@ bool usesLinkName(const Asset* asset, const std::wstring& name) {
   return false;
 }
 
-// Takes the step for all assets, also for those that an undo or redo may bring back. A step may close some of them.
+// Calls the step for all assets, including those that an undo or redo may bring back. The step may close some of them.
 void forEachAsset(const Document* document, const std::function<void(Asset*)>& step) {
   std::vector<Asset*> assets = document->impl()->collectAllAssets();
   const std::set<Asset*>& detached = document->impl()->detachedAssets();
@@ -94,7 +94,8 @@ LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* cont
 
 LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
-// Every new link asks for it. The registry knows the real path of most documents; for the others it is looked up once.
+// Every new link needs this path, so it must be quick. The registry knows the real path of most documents. For others
+// it is looked up once and remembered.
 std::wstring LinkMgrImpl::sourceDocPath() const {
   const std::wstring path = m_pSaveContext ? m_pSaveContext->path() : LinkUtility::originalPathOf(m_pDocument);
   if (m_pDocument)
@@ -135,7 +136,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::insert(Links& links, const LinkPtr& link) {
 
 bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll) {
   AutoSaveGate::pass(nullptr);
-  LinkPtr link;  // It ends after the lock.
+  LinkPtr link;  // Declared before the lock, so that the link is destroyed after the unlock.
   const std::lock_guard lock(m_lock);
   const auto found = links.find(name);
   if (found == links.end()) return false;
@@ -143,7 +144,7 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
   if (!removeAll && link->m_useCount > 0) --link->m_useCount;
   if (!removeAll && link->m_useCount > 0) return true;
   links.erase(found);
-  if (&links == &m_links) {  // Each removal drops a few entries whose links are gone.
+  if (&links == &m_links) {  // Each removal also drops some entries whose links no longer exist.
     auto next = std::next(m_removedLinks.insert_or_assign(name, link).first);
     while (next != m_removedLinks.end() && next->second.expired()) next = m_removedLinks.erase(next);
   }
@@ -152,11 +153,11 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::removedLink(const std::wstring& name) const {
-  LinkPtr link;  // It ends after the lock.
+  LinkPtr link;  // Declared before the lock, so that the link is destroyed after the unlock.
   const std::shared_lock lock(m_lock);
   const auto found = m_removedLinks.find(name);
   if (found != m_removedLinks.end() && !m_links.contains(name)) link = found->second.lock();
-  return link && link->name() == name ? link : nullptr;  // It may have come back, and be renamed since.
+  return link && link->name() == name ? link : nullptr;  // The link may have been added again and renamed since.
 }
 
 bool LinkMgrImpl::holds(const LinkPtr& link) const { return link && find(m_links, link->name()) == link; }
@@ -235,7 +236,7 @@ std::vector<LinkMgrImpl::LinkPtr> LinkMgrImpl::linksWaitingFor(const Links& link
   return found;
 }
 
-// For a persistent link that had no open target so far.
+// Whether the target belongs to this persistent link, which has had no open target so far.
 bool LinkMgrImpl::isTargetOf(LinkInfo& link, const Document* target) const {
   if (const Document* const open = link.toDocument()) return open == target;
   if (link.toPath().empty() && (target->path().empty() || target->isRecoveredFile()))
@@ -254,7 +255,8 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::linkInfo(const Document* target) const {
   if (const std::vector<LinkPtr> known = linksTo(m_links, target); !known.empty()) return known.front();
   for (const LinkPtr& link : linksWaitingFor(m_links, target)) {
     if (isTargetOf(*link, target)) return link;
-    if (!link->toPath().empty()) LinkIndex::rest(*link);  // Without a path it may still be found by its lineage.
+    // A link without a path may still be found by its lineage, so it doesn't rest.
+    if (!link->toPath().empty()) LinkIndex::rest(*link);
   }
   return nullptr;
 }
@@ -300,7 +302,7 @@ void LinkMgrImpl::addUsesOf(const AssetManifest& closed) {
   for (const AssetManifest::Reference& reference : closed.references) {
     if (reference.linkName.empty()) continue;
     LinkPtr link = find(m_links, reference.linkName);
-    if (!link) {  // A change that was not saved has taken it away.
+    if (!link) {  // A change that was not saved has removed the link. So it is copied from the saved package.
       if (!saved) saved = savedLinks();
       link = find(*saved, reference.linkName);
     }
@@ -310,8 +312,8 @@ void LinkMgrImpl::addUsesOf(const AssetManifest& closed) {
 
 // Renaming
 
-// The assets store the name too, so the next save has to write them. They are loaded first, since streams in XML name
-// the link in each reference.
+// Loads the assets that use the link before the link is renamed, since references in XML streams contain its name.
+// Assets store the name too, so they are marked dirty.
 void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newName) {
   const std::wstring name = link->name();
   if (name == newName || !QV_CHECK(holds(link), "itr != m_links.end()") || !QV_CHECK(!newName.empty())) return;
@@ -331,7 +333,7 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   rename(link, newName);
 }
 
-// A link that has the new name already stays, and takes over the uses.
+// If another link has the new name already, that link stays and gets the uses of this link.
 void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
   AutoSaveGate::pass(nullptr);
   const std::wstring name = link->name();
@@ -354,8 +356,8 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
 
 std::wstring LinkMgrImpl::nameInHistory(const LinkPtr& link) {
   if (!link->isPersistent()) return link->name();
-  std::wstring name =
-      std::to_wstring(reinterpret_cast<std::uintptr_t>(link.get()));  // The link lives as long as the manager.
+  // The address is unique, since m_linksInHistory keeps the link as long as this manager lives.
+  std::wstring name = std::to_wstring(reinterpret_cast<std::uintptr_t>(link.get()));
   const std::lock_guard lock(m_lock);
   m_linksInHistory.emplace(name, link);
   return name;
@@ -388,7 +390,7 @@ void LinkMgrImpl::restoreIndirectLinks(const LinkList& wanted) {
   }
 }
 
-// A link that a save has written since stays while a segment names it: the next save may not write that segment anew.
+// A link stays if a segment in the last save uses it: the next save may not write that segment again.
 void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
   const LinkList present = indirectLinks();
   if (!present || present == wanted) return;
@@ -408,7 +410,8 @@ bool LinkMgrImpl::lacksParts() const {
          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsAll(m_pDocument), lacksAny);
 }
 
-// A link whose target is not open may still be needed, so only an open target can show that it is stale.
+// A link whose target is not open may still be needed. So only links with an open target are removed because of their
+// target.
 void LinkMgrImpl::removeUnusedIndirectLinks() {
   std::vector<LinkPtr> indirect;
   for (const auto& [name, link] : allLinkInfos())
@@ -445,8 +448,8 @@ std::map<std::wstring, unsigned> LinkMgrImpl::usesForUndo() const {
   return uses;
 }
 
-// The file has the links as if deleted and undone assets had released theirs: otherwise it would need documents that
-// nothing in it refers to.
+// The links that the file must contain. Uses by deleted and undone assets are ignored. Otherwise the file would need
+// documents that nothing in it refers to.
 std::vector<StoredLink> LinkMgrImpl::linksToStore() const {
   const std::map<std::wstring, unsigned> released = usesForUndo();
   const std::optional<std::set<std::wstring>> used = released.empty() ? std::nullopt : namesInUse();

@@ -1,5 +1,6 @@
 #pragma once
-// The lock guards the maps and the source's path: resolvers, files, events and waits all stay outside it.
+// The lock guards the maps and m_source. Nobody may hold it while he calls resolvers, uses files, fires events or
+// waits.
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkPersistence.h"
 
@@ -24,8 +25,9 @@ public:
   using LinkPtr = std::shared_ptr<LinkInfo>;
   using Links = LinkMgr::Links;
 
-  static LinkMgr* get(SaveContext*);    // Made on first use; the context owns it.
-  static LinkMgr* get(const Segment*);  // of the save context of its asset, or else of its document
+  static LinkMgr* get(SaveContext*);  // Made at the first use. The save context owns it.
+  // The manager of the save context that is attached to the segment's asset, or else of the document.
+  static LinkMgr* get(const Segment*);
   LinkMgrImpl(LinkMgr*, Document*, SaveContext*);
   ~LinkMgrImpl();
 
@@ -45,16 +47,17 @@ public:
   LinkPtr createLink(const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedPath,
                      ELinkType, bool addUse, bool persistent);
   LinkPtr findOrCreateLink(const Document* target, ELinkType, EPathType, bool persistent);
-  // The link by which a stream names the target's document: the one that exists, else a new auxiliary one. Its
-  // persistent form is an indirect link.
+  // The link by which a stream refers to the target's document. If none exists, a new auxiliary link is made; as a
+  // persistent link it is an indirect one.
   LinkPtr findOrCreateAuxiliaryLink(const Document* source, const Document* target, bool persistent);
-  // A persistent link to a file that nobody has looked for. A link that has the name already is answered as it is.
+  // Makes a persistent link without looking for its file. If the name is taken, that link is returned unchanged.
   LinkPtr createUnresolvedLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType, bool addUse);
-  // A persistent link with all that a link of another manager has, leading to the same file from this manager's base.
-  // It serves missing targets too. A link that has the name already is answered as it is, unless it leads to another
-  // file: then the copy gets a name of its own.
+  // Makes a persistent link with all data of another manager's link. It leads to the same file, which may be missing.
+  // The name may be in use already. If that link leads to the same file, it is returned unchanged. If it leads to
+  // another file, the copy gets another name.
   LinkPtr copyLink(const LinkInfo&, bool addUse);
-  std::wstring nameOfCopy(const LinkInfo&) const;  // Also before there is one.
+  // The name that copyLink() gives the copy. The copy need not exist yet.
+  std::wstring nameOfCopy(const LinkInfo&) const;
   LinkPtr updateLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType);
   LinkPtr updateLink(const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedPath,
                      ELinkType);
@@ -64,15 +67,15 @@ public:
   LinkPtr linkInfo(const Document* target) const;
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
-  bool holds(const LinkPtr&) const;  // Whether it is one of the persistent links.
-  // The full path of the file that the link names. Empty when it knows only a name, by which no file is found.
+  bool holds(const LinkPtr&) const;  // True when it is one of the persistent links.
+  // The full path of the file that the link names. Empty when the link has only a file name, and no such file is found.
   static std::wstring originalOf(const LinkInfo&);
-  // Cloud designs lie elsewhere on each machine, so a link stores the original of the file that was found for it. False
-  // when that file belongs to no design.
+  // For cloud designs, whose path differs on each machine. Finds the design to which the file at `path` belongs, and
+  // stores the path of its original in the link. False when the file belongs to no design.
   static bool storeDesignAt(LinkInfo&, const std::wstring& path);
-  static bool leadsTo(const LinkInfo&, const Document*);  // Whether the link names the original of the document.
+  static bool leadsTo(const LinkInfo&, const Document*);  // True when the link names the original of the document.
   std::wstring getLinkName(const Document* target) const;
-  // The names that older files gave their links.
+  // The names that links have in older files.
   static std::wstring getOldLinkName(const Document* source, const Document* target, bool useVersion);
   static std::wstring getOldLinkName(const Document*, bool useVersion);
   static std::wstring getOldLinkName(const Segment* source, const Segment* target, bool useVersion);
@@ -81,7 +84,7 @@ public:
   unsigned numLinks() const;
   unsigned numTransientLinks() const;
   Links allLinkInfos() const;
-  std::vector<LinkPtr> links() const;  // The same without the names, for what visits them often.
+  std::vector<LinkPtr> links() const;  // The persistent links without their names. This is faster than allLinkInfos().
   Links allTransientLinkInfos() const;
   std::wstring toString() const;
 
@@ -91,33 +94,38 @@ public:
   bool removeTransientLink(const std::wstring& name, bool removeAll) {
     return remove(m_transientLinks, name, removeAll);
   }
-  void addUsesOf(const AssetManifest&);  // For an asset that from now on only the package has.
-  static void setUnresolved(LinkInfo&);  // It loses its target and finds none again, but keeps its paths.
-  void rebase();                         // After the document has got another path.
+  // Call this for an asset that is being closed, so that the links keep the uses of its references.
+  void addUsesOf(const AssetManifest&);
+  static void setUnresolved(LinkInfo&);  // The link loses its target and doesn't search for another. Its paths stay.
+  void rebase();                         // Call this after the document has got another path.
 
-  // The indirect links, for the document's history. The list is shared until one of them changes; null means none.
+  // The indirect links, which are part of the document's state for an undo. The list is shared until one of the links
+  // changes. Null means that there are none.
   using LinkList = std::shared_ptr<const std::vector<LinkPtr>>;
   LinkList indirectLinks();
   void restoreIndirectLinks(const LinkList&);
   void removeIndirectLinksNotIn(const LinkList&);
-  void removeUnusedIndirectLinks();  // After the segments of a save are written.
-  // Whether a part is missing or not opened yet, of the document or below it. Until it is there, nothing tells which
-  // documents it leads to.
+  void removeUnusedIndirectLinks();  // Call this after a save has written the segments.
+  // Whether the document, or one below it, references a part that is missing or not opened yet. Until the part is open,
+  // nobody knows which documents it references.
   bool lacksParts() const;
   static void markIndirect(LinkInfo&);
-  static void describeAuxiliary(LinkInfo&, const Document* target);  // Marks a persistent one as indirect.
-  // For a link that a reference in XML names. That form stores no attributes, so nothing else tells an indirect link.
+  static void describeAuxiliary(LinkInfo&, const Document* target);  // Also marks a persistent link as indirect.
+  // Marks a link as indirect if a reference in an XML file uses it. XML files don't store the attributes of links, so
+  // the mark gets lost there.
   static void restoreIndirectMark(const LinkPtr&);
-  bool hasReferenceWith(const std::wstring& name) const;  // Whether an asset reference of the document uses that link.
+  bool hasReferenceWith(const std::wstring& name) const;  // True when an asset reference of the document uses the link.
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
-  // Undo streams name persistent links in a way of their own, since one may be renamed or removed before the undo.
+  // An undo stream can't refer to a persistent link by its name, since the link may be renamed or removed before the
+  // undo. So these links get special names.
   std::wstring nameInHistory(const LinkPtr&);
   LinkPtr linkInHistory(const std::wstring& name) const;
 
-  // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
+  // Files (LinkMgrImplFiles.cpp). While load() reads the list of a manifest, no other thread knows the document.
   std::vector<StoredLink> linksToStore() const;
-  // How many uses of each link belong to deleted and undone assets, which keep their references for an undo.
+  // The number of uses of each link that belong to deleted and undone assets. These assets keep their references for an
+  // undo.
   std::map<std::wstring, unsigned> usesForUndo() const;
   void save(IBinaryWriteStream*, unsigned version) const;
   void load(const IBinaryReadStream*, unsigned version, Status&);
@@ -132,14 +140,15 @@ private:
   LinkPtr find(const Links&, const std::wstring& name) const;
   LinkPtr findForRepair(const std::wstring& name);
   std::vector<LinkPtr> linksTo(const Links&, const Document* target) const;
-  std::vector<LinkPtr> linksWaitingFor(const Links&, const Document* target) const;  // Also a few that wait for others.
+  // The result may contain some links that wait for other documents.
+  std::vector<LinkPtr> linksWaitingFor(const Links&, const Document* target) const;
   bool isTargetOf(LinkInfo&, const Document*) const;
-  LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
+  LinkPtr insert(Links&, const LinkPtr&);  // Returns the link that has this name afterwards.
   bool remove(Links&, const std::wstring& name, bool removeAll);
   LinkPtr removedLink(const std::wstring& name) const;
   void rename(const LinkPtr&, const std::wstring& newName);
-  std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // No value while that cannot be told.
-  std::optional<std::set<std::wstring>> namesInUse() const;           // Also those that asset references use.
+  std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // Empty when this can't be told at the moment.
+  std::optional<std::set<std::wstring>> namesInUse() const;  // Also includes the names that asset references use.
   static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
   std::wstring pathToStore(const std::wstring& path, EPathType) const;
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;
@@ -147,7 +156,7 @@ private:
   LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
   static void setLoadedBase(LinkInfo&, const std::wstring& base, const std::wstring& asOpened);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
-  Links savedLinks() const;  // As the document's package has them.
+  Links savedLinks() const;  // The links as they are stored in the document's package.
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);
 
@@ -157,16 +166,16 @@ private:
   std::atomic<bool> m_bRepairModeOn1;
   std::atomic<bool> m_bRepairModeOn2;
   std::atomic<bool> m_bIndirectLinksChanged = false;
-  LinkList m_pIndirectLinks;      // Only the thread of the document's transactions uses it.
-  std::mutex m_findOrCreateLock;  // Two workers of a save must not make two links to one document.
+  LinkList m_pIndirectLinks;      // Only the thread that owns the document's transactions uses it.
+  std::mutex m_findOrCreateLock;  // Held so that two workers of a save don't make two links to the same document.
 
   mutable std::shared_mutex m_lock;
   Links m_links;
   Links m_transientLinks;
   Links m_linksInHistory;
-  // By name. The references that an undo brings back may still hold their link, which then becomes one of m_links
-  // again.
+  // The removed links by name. A reference that an undo brings back may still hold its link. Then that link is added to
+  // m_links again.
   std::map<std::wstring, std::weak_ptr<LinkInfo>> m_removedLinks;
-  mutable struct { std::wstring path, file; } m_source;  // What sourceDocPath() has looked up last.
+  mutable struct { std::wstring path, file; } m_source;  // Remembers the last result of sourceDocPath().
 };
 }

@@ -1,4 +1,4 @@
-// Making links, and leading them elsewhere. A link is complete before it enters a map.
+// Creates links and leads them to other files. A link is complete before it is added to a map.
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -37,7 +37,8 @@ void LinkMgrImpl::setUnresolved(LinkInfo& link) {
 bool LinkMgrImpl::leadToSameFile(const LinkInfo& a, const LinkInfo& b) {
   const std::wstring original = originalOf(a), other = originalOf(b), name = LinkUtility::fileName(a.toPath());
   const bool isNameOfBoth = !name.empty() && name == LinkUtility::fileName(b.toPath());
-  if (original.empty() && other.empty() && isNameOfBoth) return true;  // Neither finds the file now.
+  // Both files are missing, and the links have the same file name.
+  if (original.empty() && other.empty() && isNameOfBoth) return true;
   if (LinkUtility::isSameFile(original, other)) return true;
   return a.status() == LinkMgmtType::ELinkStatus::eFullyResolved && b.status() == a.status() &&
          LinkUtility::isSameFile(a.resolvedToPath(), b.resolvedToPath());
@@ -47,8 +48,8 @@ bool LinkMgrImpl::leadsTo(const LinkInfo& link, const Document* document) {
   return LinkUtility::isSameFile(originalOf(link), LinkUtility::originalPathOf(document));
 }
 
-// Whatever path is given, a link stores that of the original. A path given for a relative link leads from the base, any
-// other from the current folder.
+// A link always stores the path of the original, even if the path of a copy is given. For a relative link, a relative
+// `path` begins at the folder of the base. Otherwise it begins at the current folder.
 std::wstring LinkMgrImpl::pathToStore(const std::wstring& path, EPathType type) const {
   if (type == EPathType::eNoPath || path.empty()) return LinkUtility::originalFilePath(path);
   const boost::filesystem::path given(path);
@@ -57,8 +58,7 @@ std::wstring LinkMgrImpl::pathToStore(const std::wstring& path, EPathType type) 
       isFromBase ? (boost::filesystem::path(sourceDocPath()).parent_path() / given).wstring() : path));
 }
 
-// A link to the path as the resolvers resolve it. Null when they cannot find the file, or find another one than the
-// target.
+// A temporary link to the path, which the resolvers have resolved. Null when they don't find the file of the target.
 LinkMgrImpl::LinkPtr LinkMgrImpl::tryPath(const std::wstring& path, const Document* target, EPathType type) const {
   const std::wstring base = sourceDocPath();
   const auto trial = std::make_shared<LinkInfo>(base, path, L"", type, ICloudBrowserUtilities::get()->regionId(base));
@@ -96,7 +96,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
   } else {
     const std::wstring original = LinkUtility::originalPathOf(target);
     const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
-    // An undo may bring back a reference while its file is missing. The target is then a copy, or held open for the
+    // An undo may bring back a reference while its file is missing. Then the target is a copy, or is held open for the
     // undo.
     const bool isForUndo = target->openedForReference() || target->impl()->use().hasSteppedAside() ||
                            (m_pDocument && m_pDocument->impl()->use().holds(target));
@@ -115,7 +115,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::addOrReuse(const LinkPtr& wanted, const Docume
   wanted->m_useCount = 1;
   const LinkPtr link = insert(wanted->isPersistent() ? m_links : m_transientLinks, wanted);
   if (link == wanted) {
-    RedirectionsStreamLinkResolver::end(*link);  // the redirection of a former link of that name
+    RedirectionsStreamLinkResolver::end(*link);  // Ends the redirection of a former link with this name.
   } else {
     const Document* const present = link->toDocument();
     if (target && present ? present != target : !leadToSameFile(*link, *wanted)) return nullptr;
@@ -166,7 +166,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateLink(const Document* target, ELink
 LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateAuxiliaryLink(const Document* source, const Document* target,
                                                             bool persistent) {
   const std::lock_guard lock(m_findOrCreateLock);
-  // An undo stream uses a transient link, since it may outlive a persistent one, which goes with its last use.
+  // Undo streams use transient links, since a persistent link may be removed before the undo.
   if (LinkPtr link = persistent ? linkInfo(target) : transientLinkInfo(target)) return link;
   const EPathType pathType = source->isCloud() || target->isCloud() ? EPathType::eCloudFileItem : EPathType::eRelative;
   const LinkPtr link = createLink(fromUuid(UuidGenerator::generateRandomUuid()), target, ELinkType::eAuxiliary,
@@ -203,11 +203,12 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createUnresolvedLink(const std::wstring& name,
   return insertOrUse(former, addUse);
 }
 
-// Cloud links know their target by its URNs, so the paths of local ones alone are compared.
+// The name for a copy of the link. If a link of that name leads to another file, the copy gets another name. The paths
+// of cloud links are not compared, since their URNs identify the target.
 std::wstring LinkMgrImpl::nameOfCopy(const LinkInfo& source) const {
   const std::wstring resolved = source.resolvedToPath();
   const auto leadsElsewhere = [&](const LinkInfo& link) {
-    if (!resolved.empty() && link.resolvedToPath() == resolved) return false;  // nearly always
+    if (!resolved.empty() && link.resolvedToPath() == resolved) return false;  // This is nearly always the case.
     return link.versionUrn().empty() && source.versionUrn().empty() && !link.toPath().empty() &&
            !source.toPath().empty() && !leadToSameFile(link, source);
   };

@@ -1,6 +1,6 @@
-// The links of a document in its manifest, and the files that they lead to.
+// The list of links in a document's manifest, and the search for the files to which the links lead.
 //
-// links = n u32, link{n}, in the order of their names. Readers take any order.
+// links = n u32, link{n}, in the order of their names. Readers accept any order.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
@@ -37,14 +37,14 @@
 
 namespace Qv {
 namespace {
-// What precedes the version in the URN of one version of a design; empty when it names none.
+// The beginning of a version URN, which identifies the design. Empty when the URN contains no version.
 std::wstring urnWithoutVersion(const std::wstring& urn) {
   const auto version = urn.find(L"version=");
   return version == std::wstring::npos ? std::wstring() : urn.substr(0, version);
 }
 
-// The folder of the file, or for one in "_XRef_" the folder that holds that. Only the names count: a cache has folders
-// of its own there, which LinkUtility::folderOfOriginal doesn't always know as folders of copies.
+// The folder of the file. For a file in "_XRef_", the folder that contains "_XRef_". Only the names of the folders are
+// checked here, since a cloud cache has folders in "_XRef_" that LinkUtility::folderOfOriginal may not recognise.
 boost::filesystem::path rootOfCloudPaths(const std::wstring& file) {
   boost::filesystem::path root = boost::filesystem::path(file).parent_path();
   const auto lastName = [&] { return foldedCase(root.filename().wstring()); };
@@ -54,7 +54,7 @@ boost::filesystem::path rootOfCloudPaths(const std::wstring& file) {
   return lastName() == L"_xref_" ? root.parent_path() : root;
 }
 
-// Paths outside the document's own tree are those of another machine's cache: only their file names are kept.
+// A path outside the document's own folder tree belongs to the cache of another machine. Only its file name is kept.
 void dropForeignCloudPaths(LinkInfo& link) {
   if (link.versionUrn().empty()) return;
   const boost::filesystem::path root = rootOfCloudPaths(link.fromPath());
@@ -91,12 +91,13 @@ void resolveFollowedLink(const std::shared_ptr<LinkInfo>& link, Status& status) 
   const bool isResolved = (link->isLinkedToConfiguration() && Utility::openAsLatestEnabled()) ||
                           LinkResolverMgr::get()->canBeResolved(link, path);
   link->status(isResolved ? LinkMgmtType::ELinkStatus::eFullyResolved : LinkMgmtType::ELinkStatus::eUnresolved);
-  // A recovered member does without its configured design for now.
+  // A recovered configuration member can do without its configured design for now.
   if (!isResolved && !LinkUtility::isRecoveryCDLink(link)) reportUnresolved(*link, status);
 }
 
-// The target of the link if it is a document that is recovered before those that use it, else null. Such are parts that
-// were edited or made in a context, and documents that came back from an earlier crash and have no file yet.
+// The target of the link if it is recovered before the documents that use it. Otherwise null. Such targets are parts
+// that were edited or created in a context, and documents that were recovered after an earlier crash and have no file
+// yet.
 const Document* recoveredTargetOf(LinkInfo& link) {
   std::vector<Document*> candidates;
   if (link.toPath().empty())
@@ -157,10 +158,10 @@ void LinkMgrImpl::load(const XMLNode& links, Status&) {
   }
 }
 
-// A relative link that leads nowhere from the real folder may still lead somewhere from the one that the file was
-// opened in: other programs write such links, and some keep whole projects as symbolic links to the files of a store.
-// The links of a copy that was saved in a context are relative to its original, also when the copy is opened on its own
-// to recover it.
+// Sets the base of a loaded link. Normally that is the real path of the file. If a relative link finds no file from
+// there, two other bases are tried. The first is the path by which the file was opened: other programs write such
+// links, and some keep whole projects as symbolic links to the files of a store. The second is for a copy that was
+// saved in a context: its links are relative to its original.
 void LinkMgrImpl::setLoadedBase(LinkInfo& link, const std::wstring& base, const std::wstring& asOpened) {
   link.fromPath(base);
   const bool isCopy = LinkUtility::isReferencedFilePath(asOpened);
@@ -225,7 +226,8 @@ void LinkMgrImpl::resolveLinks(Status& status) {
   }
 }
 
-// The open does not follow such a link. But the link has to know its target when another link or a later use opens it.
+// Prepares a link that this open doesn't follow. When its target is opened later, through another link or when it is
+// needed, the link must recognise it.
 void LinkMgrImpl::expectTarget(LinkInfo& link) {
   const std::wstring original = LocalPathLinkResolver::findOriginal(link, link.pathType());
   if (original.empty() || link.m_pToDocument) return;
@@ -243,7 +245,7 @@ std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, 
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   const std::wstring base = LinkUtility::realPath(original);
   for (const auto& [link, useCount] : manifest->m_links) {
-    setLoadedBase(*link, base, original);  // The file may have moved since it was written.
+    setLoadedBase(*link, base, original);  // The file may have moved since the links were stored.
     links.push_back(link);
   }
   return {true, true};
@@ -266,7 +268,7 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   const std::wstring& path = m_pDocument->absolutePath();
   ClosedFileEditor editor(path, m_pDocument);
   DocumentManifest* const manifest = editor.manifest();
-  // Another program's file has links of its own. From here on the editor notices a replacement itself.
+  // If another program has replaced the file, that has its own links. The editor itself notices a later replacement.
   if (!manifest || !m_pDocument->impl()->zipPackage()->readsFileAt(path)) return false;
   manifest->m_links = linksToStore();
   editor.manifestChanged();

@@ -30,7 +30,7 @@ int versionAfterEquals(const std::string& urn) {
   return LinkUtility::getVersionStrAndNumber(urn, start, number) ? static_cast<int>(number) : unknownVersion;
 }
 
-// The entry of the document's component reference data that describes the design; not valid when there is none.
+// The entry for the design in the component reference data of a document. Invalid when there is none.
 JSONRef findComponentReference(const JSONNode& data, const std::string& lineageUrn) {
   unsigned index = 0;
   while (index < data.arraySize() && data[index]["lineageURN"].asHString() != lineageUrn) ++index;
@@ -52,8 +52,9 @@ bool hasOlderComponent(const JSONNode& data, const std::string& lineageUrn, int 
 
 using ConcernedLinks = std::vector<std::shared_ptr<LinkInfo>>;
 
-// When a version is known, links whose targets use the design are concerned as well. Otherwise it is only the links to
-// the design itself. The index finds these, which matters when all parts of an assembly are saved at once.
+// The links that a save of the design may affect. If the version is known, these are all links of the manager, since
+// their targets may use the design. Otherwise only links to the design itself are affected. The index finds them
+// quickly, which matters when all parts of an assembly are saved at once.
 ConcernedLinks linksConcerned(const LinkMgr& manager, const std::wstring& lineageUrn, bool hasVersion,
                               const Document* saved) {
   ConcernedLinks concerned;
@@ -89,7 +90,7 @@ LinkUpdater& LinkUpdater::get() {
 }
 
 LinkUpdater::LinkUpdater() {
-  DocumentEventSource::get();  // It has to outlive this receiver.
+  DocumentEventSource::get();  // Makes sure that the event source is destroyed after this receiver.
   DataReadyEventSource::get()->subscribe(this);
 }
 
@@ -125,12 +126,12 @@ void LinkUpdater::documentSaved(DocumentEvent* event) {
   const Document* const saved = event->document();
   if (!DocumentMgr::get()->isValid(saved, /*acceptOpening*/ false) || saved->isConfigMember()) return;
   if (saved->lineageUrl().empty()) return updateOnDocumentSaveByUuid(saved);
-  // A save tells no version number, so only links to the design itself can be concerned.
+  // The event tells no version number. So only links to the design itself can be affected.
   for (const Document* const document : LinkIndex::documentsLinkingTo(saved, saved->lineageUrl()))
     if (document != saved) updateOnDocumentSaveByUri(document, saved->lineageUrl(), L"", saved);
 }
 
-// Links to the saved document lead to the latest version now; links to its copies do not.
+// Marks links to the saved document as up to date, and links to its copies as out of date.
 void LinkUpdater::updateOnDocumentSaveByUuid(const Document* saved, bool onlyInCloudDocuments) {
   if (saved->identifier().is_nil()) return;
   for (const Document* const version : DocumentMgr::get()->documents(saved->identifier())) {
@@ -178,7 +179,8 @@ void LinkUpdater::updateOnDocumentSaveByUri(const Document* document, const std:
 void LinkUpdater::dataReadyNotificationReceived(DataReadyEvent* event) {
   const std::wstring lineage = ToIString(event->lineageUri()), version = ToIString(event->versionUri());
   const FileSavedNotificationEvent notice(L"", L"", event->name(), L"", lineage, version);
-  for (const Document* const document : DocumentMgr::get()->impl()->documents()) {  // An adapter may close some.
+  // An adapter may close some of these documents.
+  for (const Document* const document : DocumentMgr::get()->impl()->documents()) {
     if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false) || !document->activeAsset()) continue;
     updateOnDocumentSaveByUri(document, lineage, version, nullptr);
     if (AssetAdapter* const adapter = document->activeAsset()->adapter())

@@ -1,6 +1,6 @@
 #pragma once
-// Keeps links in step with what happens to their targets. It reaches only the links that an event concerns, and never
-// saves, closes or marks the documents that hold them.
+// Updates links when their targets are saved or change their path. Only the affected links are touched. The documents
+// that hold them are never saved, closed or marked as changed.
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "Platform/Graph/DataReadyEvent.h"
 
@@ -10,12 +10,15 @@ namespace Qv {
 class LinkUpdater final : public DocumentEventSite, public DataReadyEventSite {
 public:
   static LinkUpdater& get();
-  static void listenToDocuments();  // Once a link exists: without a receiver, document events cost next to nothing.
+  // Called when the first link is made. As long as nobody listens, document events cost hardly any time.
+  static void listenToDocuments();
   ~LinkUpdater() override;
 
-  // The document's links go on leading to their files, and the links to it follow it.
+  // Call this when a document has got another path. Its own links still lead to the same files, and the links to it
+  // follow it.
   static void pathChanged(const Document*);
-  // A design has a new version, of which the URN and the open document may be unknown. Marks the links of `document`.
+  // Marks links of `document` as out of date, because a design has a new version. `versionUrn` may be empty and `saved`
+  // null when they are unknown.
   static void updateOnDocumentSaveByUri(const Document* document, const std::wstring& lineageUrn,
                                         const std::wstring& versionUrn, const Document* saved);
   static void updateOnDocumentSaveByUuid(const Document* saved, bool onlyInCloudDocuments = false);

@@ -14,7 +14,7 @@
 
 namespace Qv {
 namespace {
-// A path with the root of another system ("C:/", "//server") names no file here.
+// False for a path from another system ("C:/", "//server"), which can't name a file here.
 bool isRootedHere(const std::wstring& path) { return path.starts_with(L'/') && !path.starts_with(L"//"); }
 
 std::wstring ifFileExists(std::wstring path) { return LinkUtility::fileExists(path) ? path : std::wstring(); }
@@ -34,7 +34,7 @@ std::wstring findByName(const LinkInfo& link) {
   return {};
 }
 
-// In a replayed or scripted session, a drawing takes the design of that name in its own folder.
+// In a replayed or scripted session, a drawing uses the design of the same name in its own folder.
 std::wstring findDesignOfDrawing(const LinkInfo& link) {
   const bool isScripted =
       TranscriptMgr::recording() || TextCommandMgr::runningTextCmds() || PythonManager::runningPython();
@@ -48,7 +48,8 @@ std::wstring timeStampOfFile(const std::wstring& path) {
   return error ? std::wstring() : std::to_wstring(time);
 }
 
-// A shared copy that is open is not brought up to date, whatever the link's time stamp says.
+// Whether the link leads to an open shared copy that is out of date. An open copy is never updated, even if the link's
+// time stamp is current.
 bool leadsToStaleCopy(const LinkInfo& link, const std::wstring& original) {
   const Document* const target = link.toDocument();
   return target && target->openedForReference() && !target->openedForReferenceinXA() && !target->isCloud() &&
@@ -77,7 +78,7 @@ bool LocalPathLinkResolver::isLinkedFileModified(const std::wstring& timeStamp, 
   return !now.empty() && now != timeStamp;
 }
 
-// A link whose open target stands for the original stays with it, be that the original itself or any copy.
+// If the open target of the link is the original or any copy of it, the link stays with that target.
 bool LocalPathLinkResolver::redirect(LinkInfo& link, const std::wstring& original, std::wstring& fullPath) {
   if (original.empty()) return false;
   const Document* const target = link.status() == LinkMgmtType::ELinkStatus::eUnknown ? nullptr : link.toDocument();
@@ -96,7 +97,7 @@ bool LocalPathLinkResolver::accept(LinkInfo& link, const std::wstring& original,
   return true;
 }
 
-// The original is asked, since a copy that is open is not brought up to date.
+// Checks the original, since an open copy isn't updated.
 bool LocalPathLinkResolver::onLinkedFileModified(LinkPtr link) {
   std::wstring fullPath;
   return getFullPath(link, fullPath) && isLinkedFileModified(link->timeStamp(), findOriginal(*link, type()));
@@ -140,7 +141,7 @@ bool NoPathLinkResolver::onGetRelativePath(LinkPtr link, std::wstring& path) {
   return true;
 }
 
-// A link that was made while its document had no path stores an absolute one until now.
+// If the link was made while its document had no path, it has stored an absolute path. Now that can be made relative.
 bool RelativePathLinkResolver::onGetFullPath(LinkPtr link, std::wstring& path) {
   const std::wstring original = findOriginal(*link, type());
   if (!accept(*link, original, path)) return false;

@@ -1,17 +1,17 @@
 #pragma once
-// The resolvers of local files. They differ in where they look for a link's original.
+// The resolvers for links to local files. They differ in the places where they look for the original.
 #include "DataModel/Links/LinkResolverBase.h"
 
 namespace Qv {
 class LocalPathLinkResolver : public LinkResolverBase {
 public:
   explicit LocalPathLinkResolver(LinkMgmtType::EPathType type) : LinkResolverBase(type) {}
-  // The full path of the file that the stored path names when it is read as that type; empty when there is none.
+  // The full path of the file that the link's stored path names under this path type. Empty when there is no such file.
   static std::wstring findOriginal(const LinkInfo&, LinkMgmtType::EPathType);
   static bool isLinkedFileModified(const std::wstring& timeStamp, const std::wstring& path);
 
 protected:
-  // Both resolve the link to the original or its copy. The second also notes whether the original has changed.
+  // Both lead the link to the original or its copy. accept() also notes whether the original has changed.
   static bool redirect(LinkInfo&, const std::wstring& original, std::wstring& fullPath);
   static bool accept(LinkInfo&, const std::wstring& original, std::wstring& fullPath);
 

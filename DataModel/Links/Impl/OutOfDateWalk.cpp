@@ -21,7 +21,8 @@ bool OutOfDateWalk::isIndirectlyOutOfDate(const std::shared_ptr<LinkInfo>& link)
   return m_isOutOfDate[target];
 }
 
-// First all documents that are not known yet are visited. Then each finding spreads to the documents that link there.
+// First visits all documents below the root that haven't been visited yet. Then it marks all documents from which links
+// lead to an out-of-date one.
 void OutOfDateWalk::explore(const Document* root) {
   std::unordered_multimap<const Document*, const Document*> referrers;
   std::vector<const Document*> toVisit{root}, findings;

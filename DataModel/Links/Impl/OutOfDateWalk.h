@@ -1,6 +1,6 @@
 #pragma once
-// Finds out whether anything below the target of a link is out of date. An object keeps its answers, so it looks at
-// each document once, however often it is asked.
+// Finds out whether any document below the target of a link is out of date. The answers are kept, so each document is
+// examined only once.
 #include <memory>
 #include <unordered_map>
 

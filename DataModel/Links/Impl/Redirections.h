@@ -1,5 +1,6 @@
 #pragma once
-// Where the references of a document lie now, as whoever prepared its package has written into it.
+// Tells where the referenced files of a document are now. The program that has prepared the package writes this into
+// it.
 #include <map>
 #include <string>
 
@@ -11,15 +12,16 @@ struct Redirections {
   };
   struct Reference {
     std::wstring type, relativePath, from;
-    std::wstring role;  // The name of the link that is redirected.
+    std::wstring role;  // The name of the redirected link.
   };
   struct Target {
     std::wstring relativePath;
     bool isDerived = false;
   };
 
-  std::map<std::wstring, Design> designs;        // Each stands under its file name, version URN and lineage URN.
-  std::map<std::wstring, Reference> references;  // By relative path.
-  std::map<std::wstring, Target> targetsByRole;  // What the references say of each link.
+  std::map<std::wstring, Design> designs;  // Each design has three keys: its file name, version URN and lineage URN.
+  std::map<std::wstring, Reference> references;  // The keys are the relative paths.
+  // The redirected target of each link. The keys are the names of the links.
+  std::map<std::wstring, Target> targetsByRole;
 };
 }

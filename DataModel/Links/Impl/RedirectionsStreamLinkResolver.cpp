@@ -1,4 +1,5 @@
-// The text of "RedirectionsStream.dat", whose keys may have any letter case. Entries that lack a member are skipped.
+// The content of the part "RedirectionsStream.dat". Letter case doesn't matter in its keys. Entries without all members
+// are skipped.
 //   {"designs": [{"file-version": n, "targetFileName", "displayName", "lineageUrn", "versionUrn"}],
 //    "references": [{"from", "relativePath", "type", "properties": [{"velkornRole": {"value": link name}}]}]}
 #include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
@@ -20,7 +21,7 @@
 
 namespace Qv {
 namespace {
-// The objects among the items of an array. Nothing when the value is no array.
+// The items of the array that are JSON objects. Empty when the value isn't an array.
 std::optional<std::vector<JSONNode>> objectsOfArray(const JSONRef& array) {
   if (!array.stringify(/*indented*/ false).starts_with('[')) return std::nullopt;
   std::vector<JSONNode> objects;
@@ -60,7 +61,7 @@ void addRedirectedReference(const JSONNode& entry, Redirections& redirections) {
 
 constexpr const char* endedAttribute = "EndedRedirection";
 
-// Null for a link that is not redirected.
+// Null when the link is not redirected.
 const Redirections::Target* redirectedTarget(const LinkInfo& link) {
   const LinkMgr* const manager = link.linkMgr();
   const Document* const document = manager ? manager->document() : nullptr;
@@ -95,7 +96,8 @@ void RedirectionsStreamLinkResolver::load(DocumentImpl* document, const std::str
   document->redirections(redirections);
 }
 
-// The package keeps its redirections, and may even get a new one for the link. So the link remembers which has ended.
+// Ends the redirection of the link. The package keeps its redirections, and may even get a new one for this link. So
+// the link itself remembers which one has ended.
 void RedirectionsStreamLinkResolver::end(LinkInfo& link) {
   if (const Redirections::Target* const target = redirectedTarget(link))
     link.addAttribute(endedAttribute, target->relativePath);
@@ -117,7 +119,8 @@ bool RedirectionsStreamLinkResolver::onGetFullPath(LinkPtr link, std::wstring& p
   const std::wstring original = LinkUtility::originalFilePath(full.generic_wstring());
   DocumentImpl* const document = link->linkMgr()->document()->impl();
   const ArchiveFolder* const archive = document->flags().openedFromArchive ? document->archiveFolder() : nullptr;
-  if (archive && !archive->holds(original)) return false;  // following it would write a copy beside its target
+  // Following this redirection would write a copy beside the target, outside of the archive.
+  if (archive && !archive->holds(original)) return false;
   if (!LinkUtility::fileExists(original) || !redirect(*link, original, path)) return false;
   link->toPath(original);
   if (link->linkType() == LinkMgmtType::ELinkType::eAssociative) {

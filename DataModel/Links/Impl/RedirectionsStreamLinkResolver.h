@@ -1,5 +1,5 @@
 #pragma once
-// Leads links to where the part "RedirectionsStream.dat" of their document says that their targets lie.
+// Leads links to the places that the part "RedirectionsStream.dat" in the document's package names.
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
 
 namespace Qv {
@@ -9,9 +9,11 @@ class Status;
 class RedirectionsStreamLinkResolver final : public LocalPathLinkResolver {
 public:
   static RedirectionsStreamLinkResolver* get();
-  // Replaces the document's redirections. A text that is no JSON object is an error and changes nothing.
+  // Replaces the redirections of the document. If the text isn't a JSON object, nothing changes and the status gets an
+  // error.
   void load(DocumentImpl*, const std::string& text, Status&) const;
-  // The link is being led elsewhere: the redirection that it has now counts no more, also after the next open.
+  // Call this when the link is changed to another file. From then on its present redirection is ignored, even after the
+  // next open.
   static void end(LinkInfo&);
 
 private:

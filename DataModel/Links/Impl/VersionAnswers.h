@@ -1,6 +1,6 @@
 #pragma once
-// Where threads wait for the answer whether a link's target is the latest version. That hardly ever happens, so all
-// links share one lock and one condition.
+// Threads wait here until it is known whether the target of a link is the latest version. They hardly ever have to
+// wait, so all links share one lock and one condition variable.
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -14,6 +14,6 @@ struct VersionAnswers {
 
   std::mutex mutex;
   std::condition_variable arrived;
-  std::chrono::milliseconds longestWait{20'000};  // since the lookup began
+  std::chrono::milliseconds longestWait{20'000};  // Counted from the begin of the lookup.
 };
 }

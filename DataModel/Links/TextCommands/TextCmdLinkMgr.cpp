@@ -24,7 +24,7 @@ constexpr const wchar_t* noSuchLink = L"The name provided does not exist!";
 constexpr const wchar_t* usedByEntities =
     L"Entities refer to another document through this link. It is removed once none of them does.";
 
-// These three fail the command with their exception.
+// If one of these three functions throws, the command fails with that message.
 Document* documentOfLinkCommand(const wchar_t* failure) {
   std::wstring error;
   Document* const document = Utility::getDefaultDocument(error);
@@ -44,19 +44,19 @@ LinkMgr* existingLinks(const Document* document) {
   return links;
 }
 
-// A typed path leads from the current folder. A link without a path keeps it as it was typed.
+// Makes the typed path absolute; it begins at the current folder. For a link without a path, it stays as it was typed.
 std::wstring typedLinkPath(const std::wstring& path, LinkMgmtType::EPathType type) {
   if (!LinkUtility::fileExists(path)) throw Exception(noSuchFile);
   return type == LinkMgmtType::EPathType::eNoPath ? path : LinkUtility::absolutePath(path);
 }
 
-// No undo takes back a change of links, so even after an undo the next save has to write it.
+// Makes sure that the next save writes the links, even after an undo, since no undo takes back their changes.
 void markRelinked(Document* document) {
   document->markDirty(/*newVersion*/ true);
   document->impl()->noteLastingChange();
 }
 
-// In the order of their paths, so that a listing is the same each time.
+// Sorted by path, so that a list is always the same.
 std::vector<Asset*> assetsOfOtherDocuments(const Document* document) {
   std::set<Asset*> found;
   if (document->assets() != 0) AssetUtil::getCrossReferences(document->asset(0u), /*direct*/ false, found);
@@ -67,8 +67,8 @@ std::vector<Asset*> assetsOfOtherDocuments(const Document* document) {
   return assets;
 }
 
-// A reference gives up its use of the link when it goes. Without the link it could never find its target again, so none
-// may stay behind. False when there was no reference.
+// Removes the reference that uses the link. The reference then releases its use of the link. Without the link it could
+// never find its target again, so no reference may stay. False when there is none.
 bool removeReference(const Document* document, const std::wstring& linkName) {
   for (unsigned i = 0; i < document->allAssets(); ++i) {
     Asset* const asset = document->allAsset(i);
@@ -208,7 +208,7 @@ TextCmdLinkMgrUpdate::TextCmdLinkMgrUpdate()
                   L"<UpdatedPath> <UpdatedLineageURN> <UpdatedVersionURN> Update the link with specified name to point "
                   L"to another external file with specified path (and URL) in the current document") {}
 
-// What cannot be written at once is left to the next save.
+// If the change can't be written into the file at once, the next save writes it.
 TextCommandResult TextCmdLinkMgrUpdate::onExecute(const TextCommandParameters& parameters) {
   const auto flags = {L"Name", L"AlternateName", L"Path", L"LineageURN", L"VersionURN"};
   if (std::count_if(flags.begin(), flags.end(), [&](const wchar_t* flag) { return parameters.hasFlag(flag); }) != 1)
