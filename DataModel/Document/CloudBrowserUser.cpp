@@ -6,7 +6,7 @@
 
 namespace Qv::CloudBrowser {
 namespace {
-// Empty for a blank text.
+// The first letter, in upper case. Empty for a blank text.
 std::wstring initial(const std::wstring& text) {
   const auto first = text.find_first_not_of(L' ');
   return first == text.npos ? std::wstring() : std::wstring(1, static_cast<wchar_t>(std::towupper(text[first])));

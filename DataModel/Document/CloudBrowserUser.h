@@ -2,11 +2,12 @@
 #include <string>
 
 namespace Qv::CloudBrowser {
-class User {  // of the cloud storage; the application derives from it
+// A user of the cloud storage. The application derives its own class from this one.
+class User {
 public:
   User();
   virtual ~User();
-  // "AL" for Ada Lovelace. When one of the names is missing, the initials are taken from the display name.
+  // "AL" for Ada Lovelace. If one of the names is missing, the initials are taken from the display name.
   static std::wstring calc_initials(const std::wstring& givenName, const std::wstring& familyName,
                                     const std::wstring& displayName);
 };

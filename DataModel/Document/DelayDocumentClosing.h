@@ -3,15 +3,15 @@
 #include "Platform/Objects/Locks.h"
 
 namespace Qv {
-// While this object lives, a close of the document waits for it, for a limited time. Any thread may make one for an
-// address that DocumentMgr has answered. If that document has closed since, nothing is held.
+// While this object lives, closing the document waits for it, for a limited time. Any thread may create such an object,
+// with a pointer that it got from DocumentMgr. If that document has been closed since, the object does nothing.
 class DelayDocumentClosing : public DocumentEventSite {
 public:
   explicit DelayDocumentClosing(Document*);
   DelayDocumentClosing(const DelayDocumentClosing&) = delete;
   DelayDocumentClosing& operator=(const DelayDocumentClosing&) = delete;
   ~DelayDocumentClosing() override;
-  bool documentCloseDelayed() const;  // false: the document was closing or closed, or its close has stopped waiting
+  bool documentCloseDelayed() const;  // False when the document is closing or closed, or its close has stopped waiting.
 
 protected:
   void documentClosed(DocumentEvent*) override;

@@ -36,7 +36,7 @@ std::vector<IDocMgmtHandler*>& IDocMgmtHandler::_handlers() {
 void IDocMgmtHandler::_register(IDocMgmtHandler* handler) { _handlers().push_back(handler); }
 void IDocMgmtHandler::_unregister(IDocMgmtHandler* handler) { std::erase(_handlers(), handler); }
 
-// A handler may register or go while it is asked.
+// Asks the handlers until one decides, the newest first. A handler may register or be destroyed meanwhile.
 template <class Question>
 IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::ask(EDocMgmtOpCode otherwise, Question question, bool errorDecides) {
   const std::vector<IDocMgmtHandler*> handlers = _handlers();
@@ -71,12 +71,13 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyEditingReadOnlyDocuments(
     return document->isReadOnlyOnDisk() && !document->allowEditsToReadOnly();
   });
   if (readOnly.empty()) return eProceed;
-  std::list<DocumentImpl::Busy> busy;  // the edit goes on with them, so the handler can't close them
+  std::list<DocumentImpl::Busy> busy;  // The edit continues with these documents, so the handler must not close them.
   for (const Document* const document : readOnly) busy.emplace_back(document->impl());
   const EDocMgmtOpCode answer =
       ask(eCancel, [&](IDocMgmtHandler* handler) { return handler->onEditingReadOnlyDocuments(readOnly, operation); });
   if (answer == eProceed)
-    for (Document* const document : readOnly) document->allowEditsToReadOnly(true);  // not asked again
+    // The handler won't be asked again for this document.
+    for (Document* const document : readOnly) document->allowEditsToReadOnly(true);
   return answer;
 }
 

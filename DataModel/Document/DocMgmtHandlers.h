@@ -1,6 +1,6 @@
 #pragma once
-// The application's say in document management. Handlers register themselves; the newest is asked first, until one
-// decides. They belong to the thread that owns the documents.
+// Lets the application decide in document management. Handlers register themselves. The newest one is asked first, then
+// the others until one decides. Use them only on the thread that owns the documents.
 #include <cstdint>
 #include <functional>
 #include <set>
@@ -16,9 +16,9 @@ class IDocMgmtHandler {
 public:
   enum EDocMgmtOpCode : std::uint32_t {
     eCancel,
-    eNotHandled,  // ask the next one
+    eNotHandled,  // The next handler is asked.
     eProceed,
-    eError  // for opening from the server layer only
+    eError  // Only for opening from the server layer.
   };
   using Documents = std::set<Document*>;
   using DocumentText = std::function<std::wstring(const Document*)>;
@@ -29,7 +29,7 @@ public:
   static EDocMgmtOpCode notifySavingReadOnlyFiles(const Documents&);
   static EDocMgmtOpCode notifySavingFirstTime(const Documents&);
   static EDocMgmtOpCode notifySavingMigratedFiles(const Documents&);
-  // The same, but puts an error into the status when no handler decides, since nobody has cancelled the save then.
+  // Does the same, but adds an error to the status when no handler decides, since then nobody has cancelled the save.
   static EDocMgmtOpCode notifySavingMigratedFiles(const Documents&, Status&);
   static EDocMgmtOpCode notifyPreClosingDocuments(const Documents&);
   static EDocMgmtOpCode notifyOpenDocumentFromServerLayer(const std::wstring& path, Document*&, const std::wstring&);
@@ -37,20 +37,21 @@ public:
 
 protected:
   IDocMgmtHandler() { _register(this); }
-  IDocMgmtHandler(const IDocMgmtHandler&) {}  // a copy is not registered
+  IDocMgmtHandler(const IDocMgmtHandler&) {}  // A copy is not registered.
   IDocMgmtHandler& operator=(const IDocMgmtHandler&) { return *this; }
   virtual ~IDocMgmtHandler();
 
-  // The library asks these:
-  //   onAssetDirtyFirstTime       before a clean asset gets dirty; eCancel stops a request, but no Asset::markDirty()
+  // The library asks these functions:
+  //   onAssetDirtyFirstTime       before a clean asset becomes dirty; eCancel stops a request, but not
+  // Asset::markDirty()
   //   onEditingReadOnlyDocuments  before a request or a new asset changes a document whose file is read-only
-  //   onSavingReadOnlyFiles       at a save, to make files writable: those of the document and of all changed ones
+  //   onSavingReadOnlyFiles       at a save, to make files writable: those of the document and of all changed documents
   //                               below it, and that of an assembly in whose context a part was edited
   //   onSavingFirstTime           at a save, to give new documents their paths; after a failure, Document::clearPath()
   //                               lets the next save ask again
   //   onSavingMigratedFiles       at a save that converts files of an older version for good
-  // The application asks the others, through the functions above. So Document::close() drops unsaved changes without a
-  // question: call notifyClosingDirtyDocuments() before it.
+  // The other functions are asked only when the application calls the notify... functions above. For example,
+  // Document::close() discards unsaved changes without a question. So call notifyClosingDirtyDocuments() before it.
   virtual EDocMgmtOpCode onAssetDirtyFirstTime(Asset*) { return eNotHandled; }
   virtual EDocMgmtOpCode onClosingDirtyDocuments(const Documents&, DocumentText) { return eNotHandled; }
   virtual EDocMgmtOpCode onEditingReadOnlyDocuments(const Documents&, const std::wstring&) { return eNotHandled; }
@@ -71,7 +72,8 @@ private:
   static EDocMgmtOpCode ask(EDocMgmtOpCode otherwise, Question, bool errorDecides = false);
 };
 
-class DocMgmtServerHandler : public IDocMgmtHandler {  // the library's own: the oldest, so the last to be asked
+// The library's own handler. It is the oldest one, so it is asked last.
+class DocMgmtServerHandler : public IDocMgmtHandler {
 protected:
   EDocMgmtOpCode onAssetDirtyFirstTime(Asset*) override { return eProceed; }
   EDocMgmtOpCode onEditingReadOnlyDocuments(const Documents&, const std::wstring&) override { return eProceed; }

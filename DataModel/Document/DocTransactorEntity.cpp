@@ -27,13 +27,14 @@ bool isPartOfAny(const Chain& part, const Chains& chains) {
   return std::any_of(chains.begin(), chains.end(), [&](const Chain& chain) { return isPartOf(part, chain); });
 }
 
-// Where the chain goes from the parent to the document, else its end.
+// The place in the chain where the document follows the parent. The end of the chain when there is no such place.
 Chain::const_iterator findLink(const Chain& chain, const Document* document, const Document* parent) {
   const auto at = std::find(chain.begin(), chain.end(), parent);
   return at != chain.end() && at + 1 != chain.end() && *(at + 1) == document ? at : chain.end();
 }
 
-// A document that was made in a context may have been saved anywhere, so its path doesn't tell.
+// Whether the document is edited in a context. For a document that was made in a context, the path doesn't tell that,
+// since it may have been saved anywhere.
 bool joinsChains(const Document* document) {
   return document->openedForReferenceinXA() || !document->isOnDisk() || document->contextDocumentForRWOpen();
 }
@@ -48,7 +49,7 @@ void tellDirtyDocument(Document* document, const Chain& chain) {
   DocumentEventSource::get()->fireDirtyDocumentAddedtoRWChain(&event);
 }
 
-// The last dirty document after the parent, with the chain that leads to it.
+// Reports the last dirty document in the given end of the chain, together with the chain that leads to it.
 void tellDirtySuffix(const Chain& chain, std::size_t suffixSize) {
   const auto isDirty = [](const Document* document) { return document->isDirty(/*askAdapters*/ false); };
   const auto last = std::find_if(chain.rbegin(), chain.rbegin() + suffixSize, isDirty);
@@ -69,7 +70,8 @@ StrongRef<DocTransactorEntity> DocTransactorEntity::create(Segment* segment) {
   return entity;
 }
 
-// Only the streams of undo, redo and abort carry the members; document pointers mean nothing beyond the process.
+// The members are only in the streams of undo, redo and abort. They contain pointers to documents, which are useless in
+// a file.
 void DocTransactorEntity::initializeMemberSet(std::uint32_t, MemberSet* set) {
   for (Member* const member :
        {set->addNewMember("refdRWDocChains", &m_refdRWDocChains), set->addNewMember("XRefMissing", &m_bXRefMissing),
@@ -102,7 +104,8 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
     if (const auto at = std::find(chain.begin(), chain.end(), document); at != chain.end())
       fromDocument.emplace(at, chain.end());
   }
-  if (toParent.empty() && parent != context)  // An undo has taken these chains away, and the parent is still edited.
+  // The parent is still edited, but an undo has removed its chains. So they are made again.
+  if (toParent.empty() && parent != context)
     toParent = DocumentChainVisitor(context, parent, /*editableOnly*/ true, {}).refdDocChains();
   if (toParent.empty()) {
     QV_CHECK(parent == context, "pParentDoc == pContextDoc");
@@ -166,7 +169,7 @@ void DocTransactorEntity::resetBUComputeNeeded() {
   m_bBUComputeNeeded = false;
 }
 
-// A replay restores chains as they were, whatever has closed since.
+// Removes closed documents. An undo or redo may bring back chains with documents that have been closed since.
 void DocTransactorEntity::dropClosedDocuments() {
   const auto isClosed = [](const Document* document) { return !DocumentMgr::get()->isValid(document, false); };
   Chains cut;
@@ -175,7 +178,8 @@ void DocTransactorEntity::dropClosedDocuments() {
     if (closed != chain.end() && closed - chain.begin() >= 2) cut.emplace(chain.begin(), closed);
     return closed != chain.end();
   });
-  for (auto chain = cut.rbegin(); chain != cut.rend(); ++chain)  // a chain comes before those that it begins with
+  // In reverse order, since a chain is sorted before the longer chains that begin with it.
+  for (auto chain = cut.rbegin(); chain != cut.rend(); ++chain)
     if (!isPartOfAny(*chain, m_refdRWDocChains)) m_refdRWDocChains.insert(*chain);
 }
 

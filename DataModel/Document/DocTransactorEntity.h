@@ -1,6 +1,7 @@
 #pragma once
-// What a document's transactions record about documents that are edited in its context: the chains of references that
-// lead to them, and two flags about references. It lives in a transient segment and is never written to a file.
+// Keeps data about documents that are edited in the context of this document, so that transactions record it: the
+// chains of references that lead to these documents, and two flags about references. The entity lies in a transient
+// segment and is never saved.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
 #include <set>
@@ -13,7 +14,8 @@ class DocTransactorEntity : public Entity {
   QV_ENTITY_CLASS(DocTransactorEntity)
 
 public:
-  // Each begins with this document; each next document was opened for editing through the one before it.
+  // Each chain begins with this document. Each later document in a chain was opened for editing through the document
+  // before it.
   using Chains = std::set<std::vector<Document*>>;
 
   static StrongRef<DocTransactorEntity> create(Segment*);
@@ -24,7 +26,7 @@ public:
   void removeFromRefdRWDocChain(Document*, Document* parent);
 
   bool xrefMissing() const { return m_bXRefMissing; }
-  void xrefMissing(bool missing);  // false has no effect
+  void xrefMissing(bool missing);  // With false, nothing changes. Call resetXRefMissing() instead.
   void resetXRefMissing();
   bool buComputeNeeded() const { return m_bBUComputeNeeded; }
   void buComputeNeeded(bool needed);
@@ -47,6 +49,6 @@ private:
 using DocTransactorEntityMetaType = ConcreteEntityMetaType<DocTransactorEntity>;
 
 namespace DocChainUtil {
-void validateChains(const DocTransactorEntity::Chains&);  // alerts when one is a part of another
+void validateChains(const DocTransactorEntity::Chains&);  // Raises an alert when one chain is a part of another.
 }
 }

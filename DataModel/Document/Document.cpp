@@ -291,8 +291,9 @@ bool Document::isReadOnlyOnDisk() const { return isReadOnly(ROType::eFileSystem)
 bool Document::isReadOnlyCloudFile() const {
   return isReadOnly(ROType::eFolderPermission) || isReadOnly(ROType::eSampleFile);
 }
-// The next open of an assembly may replace a shared copy, also one that was opened on its own and so knows no original.
-// What was made in a context has none either, but a file of its own as soon as it is saved.
+// Whether the document is a copy that no save may write, since the next open of an assembly may replace it. A shared
+// copy that was opened on its own doesn't know its original, so its path is checked too. A document that was made in a
+// context has no original either. But as soon as it is saved, it has a file of its own.
 bool Document::isReadOnlyRefdDoc() const {
   const std::wstring& original = originalPath();
   const bool isCopy = (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());

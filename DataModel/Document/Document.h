@@ -1,7 +1,9 @@
 #pragma once
-// A document: one open design file, or a new one that was never saved. It belongs to the UI thread, which may hand it
-// to another for a while (TransactionUtil::TxnMgrThreadScope). DocumentMgr makes, opens and owns documents; close()
-// deletes one. A document owns its assets, its history and its links.
+// A document: an open design file, or a new document that was never saved. DocumentMgr makes, opens and owns documents.
+// close() deletes one. A document owns its assets, its history and its links.
+//
+// Use documents only on the UI thread. It may give a document to another thread for a while
+// (TransactionUtil::TxnMgrThreadScope).
 #include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Graph/Cloud.h"
@@ -34,35 +36,37 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static int getObjectCount();
-  // What description() answers for a document without a file. It is set before main() begins, so StringTable::add comes
-  // too late to translate it.
+  // The description of a document without a file. It can't be translated by StringTable::add, since it is set before
+  // main() begins.
   static const std::wstring defaultDescription;
-  static unsigned latestPersistedVersion();  // of the manifests that are written
+  static unsigned latestPersistedVersion();  // The version of the manifests that are written now.
   DocumentImpl* impl() const { return m_pImpl; }
 
   // Identity and state
-  // Null when the file's type is not registered.
+  // Null when no type is registered for the file.
   DocumentType* documentType() const;
   void documentType(DocumentType*);
-  // The identifier stays through all saves. A save as gives a new one, and a file that saveCopyAs() has written gets
-  // one each time it is opened. Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
+  // All saves keep the identifier. saveAs() gives the document a new one. A file that saveCopyAs() has written gets a
+  // new one each time it is opened. Without `updateRegistry`, DocumentMgr still finds the document by its former
+  // identifier.
   const boost::uuids::uuid& identifier() const;
   void identifier(const boost::uuids::uuid&, bool updateRegistry);
-  // The version names one state of the content. Each save adds it to the previously saved ones.
+  // The version identifies one state of the content. Each save adds it to the previously saved versions.
   const boost::uuids::uuid& currentVersion() const;
   const std::vector<boost::uuids::uuid>& previouslySavedVersions() const;
   bool isDescendedFrom(const boost::uuids::uuid& version) const;
-  // The format of the file, and the software that wrote it; the latter is 0 before the first save.
+  // The version of the file's format, and of the software that has written it. The software version is 0 before the
+  // first save.
   unsigned persistedVersion() const;
   std::uint64_t lastSavedSoftwareVersion() const;
-  unsigned sessionWideID() const;  // its handle in text commands
-  // False for XML. A file keeps its form; a new document takes it from the option `binaryPersistence`.
+  unsigned sessionWideID() const;  // The number by which text commands name the document.
+  // False for XML. A file keeps its form. The option `binaryPersistence` decides about a new document.
   bool isBinary() const;
   bool isTipVersion() const;
   // True after an open or a successful save.
   bool isOnDisk() const;
   void onDisk(bool);
-  // True from the open of a crash-recovery copy until the next save.
+  // True after a crash-recovery copy was opened, until the next save.
   bool isRecoveredFile() const;
   void clearRecoveryFlag();
   // These four are true while an open, a close or a save of the document is running.
@@ -70,10 +74,10 @@ public:
   bool documentClosing() const;
   bool isClosing() const;
   bool documentSaving() const;
-  // Set once the document-management handlers have allowed an edit, so that they are not asked again.
+  // True when the document-management handlers have allowed an edit. Then they aren't asked again.
   bool allowEditsToReadOnly() const;
   void allowEditsToReadOnly(bool);
-  // The following flags are kept for the application. No file holds them.
+  // The following flags are for the application. They are not saved.
   bool supportsMultiWindow() const;
   void supportsMultiWindow(bool);
   bool managedByCommand() const;
@@ -86,44 +90,46 @@ public:
   void isUnlockNeeded(bool);
   bool isNoGraphics() const;
   void isNoGraphics(bool);
-  bool isNoUI() const;  // also true without graphics
+  bool isNoUI() const;  // Also true when isNoGraphics() is true.
   void isNoUI(bool);
   const std::wstring& description() const;
   void description(const std::wstring&);
-  // One line for logs. `trimmed` shortens paths in the cloud cache.
+  // One line for logs. With `trimmed`, paths in the cloud cache are shortened.
   std::wstring toString(bool trimmed) const;
 
-  // Change state. Dirty: the user has changed it. Smudged: it differs from its file, but nobody need be asked to save.
-  // `newVersion` gives it a new currentVersion() when the state changes. To have entities saved, mark their asset.
+  // Change state. "Dirty" means that the user has changed the document. "Smudged" means that it differs from its file,
+  // but that the user need not be asked to save it. With `newVersion`, the document gets a new currentVersion() when
+  // its state changes. To have changed entities saved, mark their asset instead.
   EChangeType changeType() const;
   void markChange(EChangeType, bool newVersion);
   void markDirty(bool newVersion);
-  // Declares the document clean without a save. The next save that takes place still writes the changes.
+  // Marks the document as clean without a save. If it is saved later, the changes are still written.
   void clearChange(bool newVersion);
-  // Also true when an asset is dirty, or, with `askAdapters`, when an asset's adapter says so.
+  // Also true when an asset is dirty. With `askAdapters`, the adapters of the assets are asked too.
   bool isDirty(bool askAdapters) const;
   bool isSmudge() const;
   bool needsAutoSave() const;
   bool needsManualAutoSave() const;
   void needsManualAutoSave(bool);
 
-  // Named locks. A locked document refuses to close; the last release closes it, as close() does.
+  // Named locks. A locked document can't be closed by close(). When its last lock is released, it closes.
   void addLock(const std::wstring& name);
   void releaseLock(const std::wstring& name);
   unsigned lockCount() const;
 
-  // Transactions. Each document has a history of its own.
-  // Null between stopTransacting() and the next start.
+  // Transactions. Each document has its own history.
+  // Null after stopTransacting(), until the history is started again.
   TransactionMgr* transactionMgr() const;
   bool isTransacting() const;
-  // Making or loading an asset starts the history. Stopping deletes it. False: there is none, or it is in use.
+  // The history starts when an asset is made or loaded. stopTransacting() deletes it. False when there is no history,
+  // or it is in use.
   bool startTransacting();
   bool stopTransacting();
 
-  // Assets: visible ones that the user works on, and hidden ones that other assets own
+  // Assets. The user works on visible assets. Hidden assets belong to other assets.
   unsigned assets() const;
-  // An index must be below the count. The other lookups answer null when nothing fits, and ignore the letter case of
-  // names.
+  // An index must be less than the count. The other functions return null when there is no such asset. Letter case in
+  // names doesn't matter.
   Asset* asset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&) const;
   Asset* asset(const std::wstring& name) const;
@@ -132,14 +138,14 @@ public:
   Asset* hiddenAsset(const boost::uuids::uuid&) const;
   Asset* hiddenAsset(const std::wstring& name) const;
   unsigned allAssets() const;
-  Asset* allAsset(unsigned index) const;  // the visible ones come first
+  Asset* allAsset(unsigned index) const;  // Visible assets come first.
   Asset* findInAllAsset(const boost::uuids::uuid&) const;
-  // The visible asset of that name, else the first asset whose name begins so.
+  // The visible asset with this name. Otherwise the first asset whose name begins with it.
   Asset* bestAsset(const std::wstring& startOfName) const;
-  // The searches by type look at the visible assets only.
+  // These search only the visible assets, by their type.
   Asset* findAsset(const std::string& typeIdentifier) const;
   Asset* findAsset(const AssetType*) const;
-  // The overloads with a plain pointer keep literals and pointers from being taken as a bool.
+  // The overloads with a plain pointer exist so that a literal or pointer isn't converted to bool.
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const std::string& subTypeIdentifier) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const char* subTypeIdentifier) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, bool includeSubTypes) const;
@@ -147,23 +153,23 @@ public:
   std::vector<Asset*> findAssets(const AssetType*, const std::shared_ptr<const AssetSubType>&) const;
   std::vector<Asset*> findAssets(const AssetType*, const AssetSubType*) const;
   std::vector<Asset*> findAssets(const AssetType*, bool includeSubTypes) const;
-  // Looks in this document first, then in those that its assets reference.
+  // Searches this document first, and then the documents that its assets reference.
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
-  // The asset that the user works on. The file remembers it, and it cannot be erased. Setting it fires no event.
+  // The asset that the user works on. It is saved in the file, and can't be erased. Setting it fires no event.
   Asset* activeAsset() const;
   bool activeAsset(Asset*);
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
-  // The name itself when it is free; else "Body_2", "Body_3" and so on.
+  // The name itself if it is free. Otherwise "Body_2", "Body_3" and so on.
   std::wstring uniqueAssetName(const std::wstring& name) const;
   std::wstring uniqueAssetName(const AssetType*) const;
 
   // Cloud identity and properties
-  std::wstring lineageId() const;  // shared by every version of a design
+  std::wstring lineageId() const;  // All versions of a design have the same lineage id.
   void resetLineageId();
   std::wstring lineageUrl() const;
   void lineageUrl(const std::wstring&);
-  std::wstring url() const;  // the version URN
+  std::wstring url() const;  // The version URN of the document.
   void url(const std::wstring&);
   bool isCloud() const;
   void isCloud(bool);
@@ -191,121 +197,134 @@ public:
   bool isConfigMember() const;
   void setIsConfigMember(bool);
   bool isConfiguredDesign(bool) const;
-  bool isGated() const;  // never while dirty
+  bool isGated() const;  // Always false while the document is dirty.
   void setGated(bool);
   bool nonOrvidaCADFile() const;
   NonOrvidaDocumentType nonOrvidaCADFileType() const;
   const std::string& nonOrvidaCADFileMimeType() const;
-  // Custom flags last until the document closes; a missing one reads as empty.
+  // Custom flags exist until the document is closed. An unknown flag is read as empty.
   const std::map<std::string, std::string>& customFlags() const;
   std::string getCustomFlag(const std::string& key) const;
   void setCustomFlag(const std::string& key, const std::string& value);
   void removeCustomFlag(const std::string& key);
-  // The file holds both JSON blocks. Setting one doesn't mark the document, and invalidates the reference that its
-  // getter has answered.
+  // Both JSON blocks are saved in the file. Setting a block doesn't mark the document as changed. A reference that the
+  // getter has returned before becomes invalid.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
-  void addPropertiesData(const JSONNode& object);  // takes over its members
+  void addPropertiesData(const JSONNode& object);  // Moves the members of `object` into the properties.
   const JSONNode& getComponentReferenceData() const;
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
   std::vector<std::string> getComponentReferencedUrns() const;
-  // Asks DocumentMetaDataMgr anew for the cloud identity of the file. Call it when a copy in a context has been
-  // published as a new version: else DocumentMgr::openForReferenceXA takes the copy for an old version, and opens
+  // Asks DocumentMetaDataMgr again for the cloud identity of the file. Call it when a copy in a context has been
+  // published as a new version. Otherwise DocumentMgr::openForReferenceXA takes the copy for an old version, and opens
   // another one.
   void syncCloudDocProperties(const std::wstring& path);
 
   // Read-only status
-  // The answers come from the document's inspectors (IROInspector). They are kept until updateReadOnlyFlag().
+  // The document's inspectors (IROInspector) decide. Their answers are kept until updateReadOnlyFlag() is called.
   bool isReadOnly() const;
   bool isReadOnly(ROType) const;
   std::map<ROType, bool> getReadOnlyStatus() const;
   bool isReadOnlyOnDisk() const;
   bool isReadOnlyCloudFile() const;
-  bool isReadOnlyRefdDoc() const;  // No save writes it: it is a copy that others reference, or only an undo needs it.
+  // True when no save writes the document: because it is a copy that others reference, or because only an undo needs
+  // it.
+  bool isReadOnlyRefdDoc() const;
   bool isReadOnlyInParentContext(const Document* parent) const;
   void updateReadOnlyFlag();
   bool openedForEdit() const;
 
   // Names and paths
-  // The name follows the file's name until one is set. The silent setter fires no documentRenamed.
+  // The document has the name of its file until another name is set. The silent setter doesn't fire documentRenamed.
   std::wstring documentName() const;
-  void documentName(const std::wstring&);  // the name stops following the file's
+  void documentName(const std::wstring&);  // From now on, the name no longer changes with the file's name.
   void setDocumentNameSilently(const std::wstring&);
-  // The name with the cloud version and the mark of a recovered file.
+  // The name with the cloud version, and with a mark if the document was recovered.
   std::wstring displayName() const;
   std::wstring displayNameWithoutVersion() const;
   std::wstring displayVersion() const;
-  // The path, or the display name while there is none.
+  // The path. Without a path, the display name.
   std::wstring bestPath() const;
   const std::wstring& path() const;
-  const std::wstring& absolutePath() const;  // where path() led when it was given, whatever the working folder is now
-  // Tells where the next save writes, and marks the document and its assets dirty; no file is touched. False, with
-  // nothing changed, when another open document has that path, during a save or the close of this one, and for a copy
-  // that is open only because others reference its original: saveAs() makes that a document of its own.
+  // The absolute form of path(). A later change of the current folder doesn't matter.
+  const std::wstring& absolutePath() const;
+  // Sets the path for the next save, and marks the document and its assets dirty. Doesn't touch any file. The result is
+  // false, and nothing changes, when another open document has the path, and while this document is being saved or
+  // closed. It is also false for a copy that is open only because others reference its original. saveAs() makes such a
+  // copy an independent document.
   bool path(const std::wstring&);
-  void clearPath();  // The document is unsaved and dirty afterwards. Refused in the same cases, with an alert.
-  // For a document opened for reference, the file that its copy stands for; else path().
+  // Afterwards the document is unsaved and dirty. In the cases in which path() is refused, there is an alert.
+  void clearPath();
+  // If the document was opened for reference, the file of which it is a copy. Otherwise path().
   const std::wstring& originalPath() const;
-  // Empty until this object has been saved.
+  // Empty until the document has been saved since it was opened.
   const std::wstring& previousSavePath() const;
 
   // Opening and migration
   bool openedForReference() const;
-  bool openedForReferenceinXA() const;  // in the context of another document, for editing
+  // True when the document was opened to be edited in the context of another document.
+  bool openedForReferenceinXA() const;
   void loadAllBlobFoldersAndParts(Status&);
-  // Loads the entities for reading, and migrates what is older. Whoever edits them calls
-  // Asset::fullyInitializeIfNeeded() before: until then no change is recorded for an undo, or told to observers.
+  // Loads the entities for reading, and migrates older ones. Call Asset::fullyInitializeIfNeeded() before you change
+  // them. Until then, changes are not recorded for an undo, nor reported to observers.
   void loadAllPersistedSegments(Status&);
   static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
-  // Call it while assets load, on any thread. Null when no class is registered under the name; null too, with an alert,
-  // when the document's type doesn't declare the migrator.
+  // Call this while assets are being loaded, on any thread. Null when no class is registered under the name. Also null,
+  // with an alert, when the document's type doesn't declare the migrator.
   DocumentMigrator* documentMigrator(const std::string& name);
   bool isMigrated() const;
   const std::vector<std::string>& executedMigrators() const;
 
   // Saving and closing
-  // On the UI thread. Writes the marked assets to path(), and the changed documents that this one references to theirs;
-  // a document without marks that has a file is left alone. Whoever makes, erases or renames an asset, or gives the
-  // document another name or active asset, marks the document, as after a change of entities: else nothing is written.
-  // A file is replaced whole or not at all: after a failure the old one is as it was, and the document can be saved
-  // again. The status of a success may hold warnings of what could not be stored. Refused in the middle of a save, a
-  // copy, an undo or a close of the document, onto a file that it references, and for a changed copy that others
-  // reference. A referenced document that a worker owns is left out.
-  // False without an error: the file is read-only, as a warning says, or a handler of the application has cancelled it.
-  // A receiver that cancels it gives the error (DocumentEvent::cancelSave). A file of an older version is only written
-  // when a handler allows it (IDocMgmtHandler::onSavingMigratedFiles).
+  // Writes the marked assets to path(). Changed documents that this one references are saved to their own paths. Only
+  // for the UI thread.
+  // A document without marks that has a file isn't written. So mark the document after you have made, erased or renamed
+  // an asset, or changed the document's name or active asset, as you mark assets after a change of entities.
+  // A file is either replaced as a whole, or stays as it was. After a failure, the document can be saved again. After a
+  // success, the status may contain warnings about data that could not be stored.
+  // A save is refused during another save, a copy, an undo or a close of the document. It is also refused when the
+  // document references the file at path(), and for a changed copy that others reference. Referenced documents that a
+  // worker owns are left out.
+  // False without an error means that the file is read-only, which a warning tells, or that a handler of the
+  // application has cancelled the save. If the receiver of an event cancels it, there is an error
+  // (DocumentEvent::cancelSave). A file of an older version is written only when a handler allows it
+  // (IDocMgmtHandler::onSavingMigratedFiles).
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});
-  // Saves an out-of-date cloud document as the newest version of its design. Any other document is left alone.
+  // Saves an out-of-date cloud document as the latest version of its design. Does nothing for other documents.
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
-  // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
-  // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
-  // of a file that this one references. A copy that was opened for reference ceases to be one.
-  // Open documents that reference this one follow it to the new file. Their own files don't know that before they are
-  // saved, so whoever wants it to last marks them (markDirty).
+  // Saves the document as the file at the path, and gives it a new identifier. From now on it belongs to that file.
+  // After a failure, both old files are unchanged. The document keeps the new path, and a save tries again.
+  // The path must not be that of another open document, or of a file that this document references. A copy that was
+  // opened for reference becomes an independent document.
+  // Open documents that reference this one now reference the new file. That is stored in their own files only when they
+  // are saved. So call markDirty() for them if it has to last.
   void saveAs(const std::wstring& path, Status&);
-  // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is. When
-  // references are dropped, closed assets that refer to other documents are left out, with a warning.
+  // Writes all assets as a new document, like DocumentMgr::writeToDiskAsANewDocument. This document doesn't change.
+  // When references are dropped, closed assets that refer to other documents are left out, with a warning.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
-  // The application calls it when the cloud has taken the saved version; links and the active asset's adapter are told.
+  // The application calls this when the cloud has received the saved version. It updates links and informs the adapter
+  // of the active asset.
   void finaliseSave(const std::wstring& lineageUrn);
-  // Copies the active asset's preview to the active asset of the package at the path. Also false while a document is
-  // open from that package.
+  // Copies the preview of the active asset to the active asset of the package at the path. Also false while a document
+  // is open from that package.
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
-  // Saves nothing. True: the document is deleted with its assets. So are the documents that it referenced, unless
-  // something else locks them, even if the application has opened them.
-  // False: the document is locked, or the call comes from a receiver of events inside a save, an undo and the like.
-  // False also when the document has leaked: it is closed, but somebody still refers to its entities.
-  // When only an undo in another document may need this one again, it stays in memory for that, but its changes are
-  // given up and no save writes them. The first such close answers true, a later one false.
+  // Closes the document without saving. After it has returned true, the document and its assets are deleted. The
+  // documents that it referenced are deleted too, unless something else locks them, even if the application has opened
+  // them. False when the document is locked, or when a receiver of events calls this during a save, an undo or
+  // something similar. Also false when somebody still refers to entities of the document. Then it is closed, but stays
+  // in memory as leaked.
+  // If an undo in another document may need this one again, it stays in memory for that. But its changes are discarded,
+  // and no save writes them. The first such close returns true, later ones false.
   bool close();
 
   // Contexts and read-write chains
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;
-  void updateContext();        // Notes the top-level documents that are being opened and reach this one.
-  void recalculateRWChains();  // From the links; only for a document that transacts and is not open for reference.
+  void updateContext();  // Looks which of the top-level documents that are being opened reference this document.
+  // Finds the chains by the links. Only for a document that has a history and isn't open for reference.
+  void recalculateRWChains();
   const std::set<std::vector<Document*>>& refdRWDocChains() const;
 
 private:

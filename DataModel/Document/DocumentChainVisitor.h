@@ -9,20 +9,20 @@
 namespace Qv {
 class Document;
 
-// A chain has at least two documents and none twice. The number of chains doubles with each level of shared documents,
-// so to learn only what is reached, use Utility::getTopologicallySortedChildren.
+// A chain has at least two documents, and each document only once. If documents are shared, the number of chains may
+// double with each level. So to find out only which documents are reached, use Utility::getTopologicallySortedChildren.
 class DocumentChainVisitor {
 public:
-  // The constructor does the whole walk. The chains end at the target; without one, wherever no link leads further.
-  // Auxiliary links are never followed, and when types are given only links of those are. With `editableOnly` a chain
-  // ends before a document that is not opened for edit.
+  // The constructor finds all chains. They end at the target. Without a target, they end where no link leads further.
+  // Auxiliary links are never followed. If `linkTypes` isn't empty, only links of these types are followed. With
+  // `editableOnly`, a chain ends before a document that isn't opened for edit.
   DocumentChainVisitor(Document* root, const Document* target, bool editableOnly,
                        const std::set<LinkMgmtType::ELinkType>& linkTypes);
   virtual ~DocumentChainVisitor();
   const std::set<std::vector<Document*>>& refdDocChains() const { return m_chains; }
 
 protected:
-  bool visit(Document* document);  // whether a chain goes through it
+  bool visit(Document* document);  // True when a chain goes through the document.
 
 private:
   Document* const m_pRootDoc;
@@ -31,6 +31,7 @@ private:
   const std::set<LinkMgmtType::ELinkType> m_linkTypes;
   std::set<std::vector<Document*>> m_chains;
   std::vector<Document*> m_path;
-  std::unordered_set<const Document*> m_passedOver;  // those on the path, and those that don't lead to the target
+  // The documents on the path, and those that don't lead to the target.
+  std::unordered_set<const Document*> m_passedOver;
 };
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The root of the entities that belong to a document as a whole, each under a name of the application's choice. It lies
-// in the segment that the provider of the document's type answers.
+// The root for entities that belong to the document as a whole. The application gives each of them a name. The document
+// type's provider chooses the segment of this root.
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
 #include <map>
@@ -14,11 +14,11 @@ public:
   QV_INTERFACE_VIRTUALS
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static const std::string& segmentRootId();
-  static StrongRef<DocumentDataRoot> find(const Document*);  // null too while its segment is not loaded
-  // Loads the segment's asset first. Null when the document has no such segment, or it can't be loaded.
+  static StrongRef<DocumentDataRoot> find(const Document*);  // Also null while the segment is not loaded.
+  // Loads the segment's asset first. Null when the document has no such segment, or the segment can't be loaded.
   static StrongRef<DocumentDataRoot> findOrCreate(const Document*);
 
-  // Does nothing for an empty name, a null entity or a name that is taken.
+  // Does nothing when the name is empty or taken, or the entity is null.
   void addDataEntity(const std::string& name, const StrongRef<Entity>&);
   StrongRef<Entity> getDataEntity(const std::string& name) const;
 

@@ -1,13 +1,13 @@
 #pragma once
-// What holds documents open for a scope.
+// Holds documents open during a scope.
 #include <set>
 #include <string>
 
 namespace Qv {
 class Document;
 
-// Locks those of the documents that are not closing. The destructor closes only the documents that should have closed
-// meanwhile: by a call that was refused, or by the release of the last other lock.
+// Locks the given documents, except for documents that are closing. Meanwhile, close() may have been refused for such a
+// document, or its last other lock may have been released. Then the destructor closes the document.
 class DocumentLocker {
 public:
   DocumentLocker(const std::wstring& lockName, const std::set<Document*>&);

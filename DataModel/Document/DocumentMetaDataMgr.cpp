@@ -15,13 +15,14 @@ DocumentMetaDataMgr::DocumentMetaDataMgr() {
 }
 
 DocumentMetaDataMgr::~DocumentMetaDataMgr() {
-  DocumentMetaDataMgr* own = this;  // a second instance leaves the registered one alone
+  DocumentMetaDataMgr* own = this;  // Only the registered instance removes itself. A second instance doesn't affect it.
   s_pDocumentMetaDataMgr.compare_exchange_strong(own, nullptr);
 }
 
 DocumentMetaDataMgr* DocumentMetaDataMgr::get() {
   if (DocumentMetaDataMgr* const registered = s_pDocumentMetaDataMgr) return registered;
-  static DocumentMetaDataMgr& byDefault = *new DocumentMetaDataMgr(Default());  // static destructors still ask
+  // Never destroyed, since static destructors still use it.
+  static DocumentMetaDataMgr& byDefault = *new DocumentMetaDataMgr(Default());
   return &byDefault;
 }
 }

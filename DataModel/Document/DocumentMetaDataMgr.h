@@ -1,6 +1,7 @@
 #pragma once
-// What the application knows of document files: cloud identity, versions, properties, the file cache. The application
-// derives from this class, and the library asks the first instance that was made. The defaults know nothing.
+// Gives the library what the application knows about document files: cloud identity, versions, properties, and the file
+// cache. The application derives its own class from this one. The first instance that is made is used. Without one,
+// nothing is known about any file.
 #include "Platform/Graph/Cloud.h"
 
 #include <string>
@@ -20,8 +21,8 @@ public:
   static constexpr const char* PROP_PIM_SOURCE_OF_TRUTH = "pimSourceOfTruth";
   static constexpr const char* VALUE_PIM_SOURCE_OF_TRUTH = "1";
 
-  using Path = const std::wstring&;  // of a document file
-  // Yes or no
+  using Path = const std::wstring&;  // The path of a document file.
+  // Questions with the answer yes or no
   virtual bool isCloudFile(Path) const { return false; }
   virtual bool isConfigMember(Path) const { return false; }
   virtual bool isConfiguredDesign(Path) const { return false; }
@@ -35,7 +36,7 @@ public:
   virtual bool isReadOnly(Path) const { return false; }
   virtual bool removeLocalCacheByDelete(Path, bool) { return false; }
 
-  // Identity, versions and places; empty when unknown
+  // Identity, versions and places. The result is empty when they are unknown.
   virtual std::wstring configRowID(Path) const { return {}; }
   virtual std::wstring contextFlag(Path) const { return {}; }
   virtual std::wstring factoryLineageUrl(Path) const { return {}; }
@@ -70,7 +71,7 @@ public:
   virtual void registerCarryOverCustomProperty(const std::string& /*key*/) {}
   virtual void unRegisterCarryOverCustomProperty(const std::string& /*key*/) {}
 
-  // Changes to what is known
+  // Changes of these data
   virtual void addContextFlag(Path, const std::wstring& /*flag*/) {}
   virtual void copyMetaDataFile(Path /*from*/, Path /*to*/) {}
   virtual void designFilePath(Path, const std::wstring& /*value*/) {}
@@ -80,6 +81,7 @@ public:
 
 private:
   struct Default {};
-  explicit DocumentMetaDataMgr(Default) {}  // never registered: it must not keep the application's out
+  // For the default instance. It isn't registered, since otherwise the application could not register its own.
+  explicit DocumentMetaDataMgr(Default) {}
 };
 }

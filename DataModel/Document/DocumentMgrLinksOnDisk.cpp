@@ -1,4 +1,4 @@
-// Edits of the links, and of other things that the root of a package holds, in files that need not be open.
+// Changes links and other data at the root of a package, in files that need not be open.
 #include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -22,7 +22,8 @@ struct Rewritten {
   bool changed = false;
 };
 
-// edit(link) answers whether it has changed the link. A manifest without links counts as a failure.
+// Calls edit(link) for each link. The function returns whether it has changed the link. The result is false when the
+// manifest can't be read or has no links.
 template <class Edit>
 bool editLinks(ClosedFileEditor& editor, Edit edit, bool& changed) {
   const DocumentManifest* const manifest = editor.manifest();
@@ -57,7 +58,7 @@ bool setLinkValues(LinkInfo& link, const Values& values) {
   return stored() != before;
 }
 
-// An edit that gives each link the first of the values that have its name.
+// Makes an edit for editLinks(). It gives each link the values from the first list item with its name.
 template <class List>
 auto valuesByName(const List& list) {
   std::unordered_map<std::wstring, const typename List::value_type*> byName;
@@ -87,7 +88,8 @@ bool setVersionUrnsInMemory(const Document* document, const LinkUrns& urns) {
   return true;
 }
 
-// Answers how many of the links it has found and removed; no value for a manifest that can't be read or has no links.
+// Removes the links with these names, and returns how many it has found. Empty when the manifest can't be read or has
+// no links.
 std::optional<std::size_t> removeStoredLinks(ClosedFileEditor& editor, std::unordered_set<std::wstring> names) {
   DocumentManifest* const manifest = editor.manifest();
   if (!manifest || !manifest->m_bHasLinks) return std::nullopt;

@@ -1,4 +1,4 @@
-// Opening documents: one that is open already is found again.
+// Opens documents. If a document is open already, the functions return it.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Document.h"
@@ -32,7 +32,8 @@ Document* topLevelDocumentOf(const std::shared_ptr<DocumentNode>& node) {
   return nullptr;
 }
 
-// False when no copy of the file can be made for references. The source is the file itself then, which may be missing.
+// Finds the copy of the file that has to be opened for a reference. False when no copy can be made. Then `source` is
+// the file itself, which may be missing.
 bool findSourceForReference(const std::wstring& path, const std::shared_ptr<DocumentNode>& node, std::wstring& source) {
   source = LinkUtility::absolutePath(path);
   if (!node || node->filePath().empty())
@@ -43,7 +44,7 @@ bool findSourceForReference(const std::wstring& path, const std::shared_ptr<Docu
   return false;
 }
 
-// Warns of assets whose add-in is missing: no save would write what is changed in them.
+// Adds warnings about assets whose add-in is missing, since no save will write changes in them.
 void tellOfMissingAddIns(const Document* document, Status& status) {
   for (const Asset* const asset : document->impl()->collectAllAssets())
     if (asset->isAddInMissing())
@@ -106,7 +107,7 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   if (!catchInto(status, L"Got an unknown exception when loading document.",
                  [&] { canReference = findSourceForReference(path, node, source); }))
     return nullptr;
-  if (!canReference && LinkUtility::fileExists(source)) {  // The open reports a missing file.
+  if (!canReference && LinkUtility::fileExists(source)) {  // If the file is missing, the open reports that.
     status.addError(formatText(L"No copy of %1% can be made for the reference.", original));
     return nullptr;
   }
@@ -124,7 +125,7 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   return document;
 }
 
-// The file is a template: it is opened and becomes a new document, which has no path and an identifier of its own.
+// The file is used as a template: it is opened, and becomes a new document without a path and with a new identifier.
 Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) {
   QV_CHECK(!templatePath.empty());
   Document* const document = DocumentImpl::makeByOpen({templatePath, templatePath}, status);
@@ -196,7 +197,7 @@ std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::ws
   try {
     if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
   } catch (const std::exception&) {
-    return {false, ""};  // it is cut
+    return {false, ""};  // The manifest is incomplete.
   }
   return {true, HStringfromUuid(manifest.m_docIdentifier)};
 }
@@ -225,7 +226,7 @@ bool DocumentMgr::getAllAssetTypeFromDoc(const std::wstring& path, std::set<std:
     }
     return true;
   } catch (const std::exception&) {
-    return false;  // a manifest is cut
+    return false;  // A manifest is incomplete.
   }
 }
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Virtual paths, which tell the versions of a file apart: folder/stem__vp__SECONDS.extension.
+// Virtual paths tell the versions of a file apart. They have the form folder/stem__vp__SECONDS.extension.
 #include <string>
 
 namespace Qv {
@@ -7,9 +7,10 @@ class DocumentPathDecorator {
 public:
   static DocumentPathDecorator* get();
 
-  // The path stays as it is when it is virtual already, or when the time is empty or no ISO 8601 time.
+  // Adds the time to the path. The path doesn't change when it is virtual already, or when the time is empty or not in
+  // ISO 8601 form.
   std::wstring encode(const std::wstring& path, const std::wstring& utcTime) const;
-  std::wstring decode(const std::wstring& path) const;  // Removes every marker, also from the names of folders.
+  std::wstring decode(const std::wstring& path) const;  // Removes all markers, also those in the names of folders.
   bool isVirtualPath(const std::wstring& path) const;   // Only a marker in the file's stem counts.
 };
 }

@@ -1,6 +1,7 @@
 #pragma once
-// Walk the documents that a root document references and sort them: those that a save must write, referenced ones
-// before those that reference them, and those that it can't write.
+// These classes find the documents that a root document references, and sort them into two lists: those that a save
+// must write, and those that it can't write. In the first list, referenced documents come before those that reference
+// them.
 #include "DataModel/Utility/DocumentSavability.h"
 
 #include <map>
@@ -23,7 +24,7 @@ public:
   std::vector<Document*> unsavableDocs() const;
   const Reasons& savableDocsWithReason() const;
   const Reasons& unsavableDocsWithReason() const;
-  // For each document that can't be saved because documents below it are read-only: which ones these are.
+  // Some documents can't be saved because documents below them are read-only. This map tells which ones these are.
   const std::map<const Document*, Reasons>& unsavableReadOnlyDesignsContext() const;
 
 protected:
@@ -33,17 +34,19 @@ private:
   const std::unique_ptr<IDocumentSaveVisitorImpl> m_pImpl;
 };
 
-class DocumentSaveVisitor : public IDocumentSaveVisitor {  // for a save
+// Finds the documents for a normal save.
+class DocumentSaveVisitor : public IDocumentSaveVisitor {
 public:
   DocumentSaveVisitor(const Document* root, const std::vector<const Document*>& toTreatAsDirty, bool directOnly);
 };
 
-class DocumentSaveAsLatestVisitor : public IDocumentSaveVisitor {  // for making the root its design's latest version
+// Finds the documents for a save that makes the root the latest version of its design.
+class DocumentSaveAsLatestVisitor : public IDocumentSaveVisitor {
 public:
   DocumentSaveAsLatestVisitor(const Document* root, bool directOnly);
 };
 
-// The base for settings that an application attaches to a save. It carries no data.
+// The base class for settings that an application attaches to a save. It has no data of its own.
 class DocumentSetting {
 public:
   DocumentSetting() = default;

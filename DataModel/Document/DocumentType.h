@@ -1,6 +1,6 @@
 #pragma once
-// A kind of document: its identifier and file extensions, and how its documents start. Each type registers itself with
-// the document manager.
+// A type of document: its identifier and file extensions, and the data that new documents begin with. Each type
+// registers itself with DocumentMgr.
 #include "DataModel/Migration/MigrationInfo.h"
 
 #include <functional>
@@ -26,7 +26,8 @@ public:
   DocumentType(const DocumentType&) = delete;
   DocumentType& operator=(const DocumentType&) = delete;
 
-  static DocumentType* defaultDocumentType();  // of the default common-data server add-in; null without one
+  // The type of the default common-data server add-in. Null without such an add-in.
+  static DocumentType* defaultDocumentType();
   static DocumentType* unitTestDocumentType();
 
   const std::string& identifier() const { return m_identifier; }
@@ -36,19 +37,19 @@ public:
   void description(const std::wstring& description) { m_description = description; }
   const std::string& addIn() const { return m_addIn; }
   const std::string& defaultAssetType() const { return m_defaultAssetType; }
-  ImageSetResource* icon() const { return m_pIcon; }          // not owned
-  const char* interfaceId() const { return m_pInterfaceId; }  // not owned; may be null
+  ImageSetResource* icon() const { return m_pIcon; }          // Not owned.
+  const char* interfaceId() const { return m_pInterfaceId; }  // Not owned. May be null.
   void interfaceId(const char* id) { m_pInterfaceId = id; }
-  const std::vector<std::wstring>& extensions() const { return m_extensions; }  // with their point
-  const std::wstring& extension() const;                                        // the first, else empty
+  const std::vector<std::wstring>& extensions() const { return m_extensions; }  // Each extension includes the point.
+  const std::wstring& extension() const;  // The first extension. Empty when there is none.
   void extension(const std::wstring& extension) { m_extensions.insert(m_extensions.begin(), extension); }
   bool isOrvidaDocument() const { return m_bOrvidaDocument; }
   bool isHideFileExtensions() const { return m_bHideFileExtensions; }
   DocDataSegmentProvider docDataSegmentProvider() const { return m_docDataSegmentProvider; }
   void setDocDataSegmentProvider(DocDataSegmentProvider provider) { m_docDataSegmentProvider = std::move(provider); }
 
-  bool matchesByIdentifier(const std::string&) const;  // any letter case
-  // Ignores the letter case of the first extension when the type is one of the product's own.
+  bool matchesByIdentifier(const std::string&) const;  // Letter case doesn't matter.
+  // For the product's own types, letter case doesn't matter in the first extension.
   bool matchesByExtension(const std::wstring&) const;
 
   void appendDocumentMigrator(const std::string& name, unsigned number, const std::string& author,

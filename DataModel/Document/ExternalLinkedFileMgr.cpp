@@ -9,7 +9,8 @@
 
 namespace Qv {
 namespace {
-// The same for each spelling of a path, whatever the working folder is later. A link to a file is a file of its own.
+// The key of a file is the same for each spelling of its path, and stays valid when the current folder changes. A
+// symbolic link to a file counts as a file of its own.
 std::wstring keyOf(const std::wstring& path) {
   const boost::filesystem::path file = absolutePathOf(path);
   const boost::filesystem::path folder = realPathOf(file.parent_path().wstring());
@@ -18,7 +19,8 @@ std::wstring keyOf(const std::wstring& path) {
 }
 
 ExternalLinkedFileMgr* ExternalLinkedFileMgr::get() {
-  static auto* const files = new ExternalLinkedFileMgr;  // static destructors still close documents
+  // Never destroyed, since static destructors still close documents.
+  static auto* const files = new ExternalLinkedFileMgr;
   return files;
 }
 
@@ -41,13 +43,13 @@ void ExternalLinkedFileMgr::deleteFiles(const Document* document) {
   std::unique_lock lock(m_mutex);
   auto files = m_files.extract(document);
   if (!files) return;
-  // A file that another document has registered too stays: that document's package still uses it.
+  // If another document has registered the file too, the file stays, since that document's package still uses it.
   std::erase_if(files.mapped(), [this](const std::wstring& path) {
     return std::ranges::any_of(m_files, [&path](const auto& other) { return other.second.contains(path); });
   });
   lock.unlock();
   for (const MadeFiles::Path file : files.mapped())
-    if (MadeFiles::remove(file)) ::rmdir(file.parent_path().c_str());  // only an empty one goes
+    if (MadeFiles::remove(file)) ::rmdir(file.parent_path().c_str());  // Deletes the folder only if it is empty.
 }
 
 void ExternalLinkedFileMgr::forgetFiles(const Document* document) {

@@ -1,12 +1,15 @@
 #pragma once
-// Files to delete after the next save of a document. An application that keeps files for it outside the package
-// registers those that a change has made useless. They stay when the document is closed without a save, and when it
-// gets another path, even its first one: the old package still needs them. A file that several documents have
-// registered goes with the last of their saves. No undo brings it back: an application unregisters what an undo needs
-// again, and keeps what an undo may need after a save in a blob. Files of blobs are not registered here:
-// Blob/Impl/ExternalFiles.h finds out by itself which ones are useless.
+// Deletes files after the next save of a document. If an application keeps files outside the package, it can register
+// those that the document no longer needs.
 //
-// Free for all threads.
+// The files stay if the document is closed without a save. They also stay if the document gets another path, even its
+// first one, since the old package still needs them. If several documents have registered a file, it is deleted after
+// the last of their saves. No undo brings a file back. So unregister files that an undo needs again. Data that an undo
+// may need after a save belongs in a blob.
+//
+// Don't register the files of blobs. Blob/Impl/ExternalFiles.h finds out by itself which ones are no longer needed.
+//
+// Any thread may use this class.
 #include <map>
 #include <mutex>
 #include <set>
@@ -18,12 +21,13 @@ class Document;
 class ExternalLinkedFileMgr {
 public:
   static ExternalLinkedFileMgr* get();
-  bool registerFile(const Document*, const std::wstring& path);  // false: there is no such file, or it is registered
+  // False when there is no such file, or it is registered already.
+  bool registerFile(const Document*, const std::wstring& path);
   bool unregisterFile(const Document*, const std::wstring& path);
-  // Also deletes their folders when these are empty then. A file that somebody has written to since it was registered
-  // stays.
+  // Also deletes the folders of the files if they become empty. If somebody has written into a file since it was
+  // registered, it stays.
   void deleteFiles(const Document*);
-  void forgetFiles(const Document*);  // they stay
+  void forgetFiles(const Document*);  // The files stay.
 
 private:
   std::mutex m_mutex;

@@ -1,6 +1,6 @@
 #pragma once
-// Who has reserved a cloud document, and which lineages belong together. The application supplies a store; without one
-// every document counts as reserved by the current user.
+// Tells who has reserved a cloud document, and which lineages belong together. The application provides an object for
+// it. Without one, the current user has reserved every document.
 #include "Platform/Graph/Cloud.h"
 
 #include <cstdint>
@@ -20,7 +20,7 @@ class User;
 
 class ICollaborationDataStore {
 public:
-  static bool init(const std::function<ICollaborationDataStore*()>& factory);  // once
+  static bool init(const std::function<ICollaborationDataStore*()>& factory);  // Call it only once.
   static ICollaborationDataStore* get();
 
   using Lineage = const std::string&;
@@ -44,7 +44,7 @@ public:
   virtual void getCollaboratorsSortedByTimeStamp(Lineage,
                                                  std::vector<std::tuple<UserPtr, CollaboratorState, std::int64_t>>&) {}
 
-  // Bundles of lineages
+  // Bundles of lineages that belong together
   virtual void addOrUpdateBundle(Lineage, const std::set<std::string>&) {}
   virtual void removeBundle(Lineage) {}
   virtual void setBundleHead(Lineage) {}
@@ -57,6 +57,6 @@ public:
   virtual bool isPartOfActiveBundleAndNotHead(Lineage) { return false; }
 
 protected:
-  virtual ~ICollaborationDataStore();  // owned by whoever made it
+  virtual ~ICollaborationDataStore();  // The code that has made the store must destroy it.
 };
 }

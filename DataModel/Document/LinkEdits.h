@@ -1,5 +1,5 @@
 #pragma once
-// New values for a link in a file on disk. An empty value is a value like any other.
+// New values for a link in a file on disk. An empty value replaces the old one, too.
 #include <string>
 
 namespace Qv {
@@ -10,12 +10,12 @@ struct UpdateLinkInfo {
   std::wstring resolvedToPath;
   std::wstring versionUrn;
   std::wstring lineageUrn;
-  std::wstring displayName;  // of the target
+  std::wstring displayName;  // The display name of the target.
   bool operator==(const UpdateLinkInfo&) const = default;
 };
 
 struct LinkInfoDelta {
-  std::wstring documentPath;  // for the caller; the rewrite doesn't use it
+  std::wstring documentPath;  // Only the caller uses this path. The function that changes the file ignores it.
   std::wstring linkName;
   std::wstring fromPath;
   std::wstring toPath;

@@ -4,7 +4,8 @@ namespace Qv {
 class Document;
 
 namespace OrvidaDOCSoftwareVersion {
-// Prints to standard output which software version last saved the document, or the running one when none has.
+// Prints to standard output which software version has last saved the document. If the document was never saved, this
+// is the running version.
 void logDocSoftwareVersion(const Document*);
 }
 }

@@ -2,11 +2,13 @@
 #include <cstdint>
 
 namespace Qv {
-enum class ROType : std::uint32_t {  // why a document is read-only; 1 to 3 are answered by the application
+// The reason why a document is read-only. The application determines reasons 1 to 3.
+enum class ROType : std::uint32_t {
   eFileSystem = 0,
-  eFolderPermission = 1,  // of a cloud folder
+  eFolderPermission = 1,  // The folder in the cloud is read-only for the user.
   eSampleFile = 2,
-  eReservationsOff = 3,  // by the user; parts that are edited in the document's context are read-only with it
+  // The user has switched off reservations. Parts that are edited in the document's context are then read-only, too.
+  eReservationsOff = 3,
   eHistoricalTime = 5
 };
 }

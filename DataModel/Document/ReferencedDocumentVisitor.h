@@ -1,5 +1,6 @@
 #pragma once
-// Lists the documents that the assets of a document reference, each once and after those that it references itself.
+// Lists the documents that the assets of a document reference. Each document comes once, after all documents that it
+// references itself.
 #include <functional>
 #include <vector>
 
@@ -8,8 +9,8 @@ class Document;
 
 class ReferencedDocumentVisitor {
 public:
-  // The constructor does the whole walk. With `descend` the references of a referenced document are followed too,
-  // unless `stop` answers true for it; `stop` may be empty. The root comes last.
+  // The constructor makes the list. With `descend`, it also follows the references of referenced documents. It doesn't
+  // do so for a document for which `stop` returns true. `stop` may be empty. If the root is included, it comes last.
   ReferencedDocumentVisitor(const Document* root, bool includeRoot, bool descend,
                             const std::function<bool(const Document*)>& stop);
   const std::vector<const Document*>& referencedDocuments() const { return m_documents; }

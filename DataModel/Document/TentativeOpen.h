@@ -1,7 +1,7 @@
 #pragma once
-// A scope for opening documents that may turn out to be of no use. Unless they are kept, its end closes those that were
-// opened meanwhile and that nothing else locks. Documents that were open before stay open, even when the new ones were
-// the only ones to reference them.
+// Use an object of this class while you open documents that may turn out to be useless. Unless keep() was called, the
+// destructor closes all documents that were opened meanwhile and that nothing else locks. Other documents stay open,
+// even if only the new ones reference them.
 #include <cstdint>
 
 namespace Qv {

@@ -1,23 +1,24 @@
 #pragma once
-// Which documents the user opens, as opposed to those that are opened because others refer to them.
+// Tells which documents the user opens. Other documents are opened only because these reference them.
 #include <set>
 #include <string>
 
 namespace Qv {
 class Document;
 
-// A scope, on any thread. The outermost one names the documents, or declares their paths; inner ones add only documents
-// whose path it has declared. The end of the outermost one announces the documents that are open by then.
+// Make an object of this class while you open documents. Any thread may do so. The outermost object is given the
+// documents or declares their paths. Objects inside it only add documents with one of these paths. The destructor of
+// the outermost object fires an event for each of the documents that is open by then.
 class TopLevelDocumentBeingOpened {
 public:
   explicit TopLevelDocumentBeingOpened(Document*);
   explicit TopLevelDocumentBeingOpened(const std::set<Document*>&);
-  explicit TopLevelDocumentBeingOpened(const std::set<std::wstring>& paths);  // they needn't be open yet
+  explicit TopLevelDocumentBeingOpened(const std::set<std::wstring>& paths);  // The documents needn't be open yet.
   TopLevelDocumentBeingOpened(const TopLevelDocumentBeingOpened&) = delete;
   TopLevelDocumentBeingOpened& operator=(const TopLevelDocumentBeingOpened&) = delete;
   ~TopLevelDocumentBeingOpened();
 
-  static void forget(Document*);  // for a document that has closed
+  static void forget(Document*);  // Call this when the document has closed.
   static bool isTopLevelDocument(const std::wstring& path);
   static bool isTopLevelDocument(const Document*);
   static std::set<Document*> topLevelDocuments();

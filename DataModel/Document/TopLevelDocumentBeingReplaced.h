@@ -1,6 +1,6 @@
 #pragma once
-// The application holds such a scope while it opens a document that takes the place of an open one. The outermost scope
-// names the document that is replaced.
+// The application makes an object of this class while it opens a document that replaces an open one. The outermost
+// object names the document that is being replaced.
 
 namespace Qv {
 class Document;
@@ -12,7 +12,8 @@ public:
   TopLevelDocumentBeingReplaced(const TopLevelDocumentBeingReplaced&) = delete;
   TopLevelDocumentBeingReplaced& operator=(const TopLevelDocumentBeingReplaced&) = delete;
 
-  static Document* topLevelDocumentBeingReplaced();  // Null outside a scope, and once that document is gone.
+  // Null when there is no object of this class, or when that document has closed.
+  static Document* topLevelDocumentBeingReplaced();
   static void forget(Document*);
 };
 }

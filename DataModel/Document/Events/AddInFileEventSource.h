@@ -1,5 +1,5 @@
 #pragma once
-// Announces operations on files. The application and its add-ins fire and receive these events; the library only
+// Events about operations on files. The application and its add-ins fire and receive these events. The library only
 // delivers them.
 #include "Platform/Events/Event.h"
 
@@ -22,7 +22,8 @@
   X(postCopy, fireFilePostCopy)
 
 namespace Qv {
-class AddInFileEvent : public Event {  // what a constructor doesn't take is empty
+// Data that a constructor doesn't take is empty.
+class AddInFileEvent : public Event {
 public:
   AddInFileEvent() : Event(eNone, false) {}
   AddInFileEvent(const std::string& source, const std::string& target)
@@ -39,7 +40,8 @@ public:
   std::string sourceFolderURN() const { return m_sourceFolderUrn; }
   void sourceFolderURN(std::string urn) { m_sourceFolderUrn = std::move(urn); }
 
-  // The receivers' answer, 0 at first. It reaches the firing code only when the event is delivered at once.
+  // The answer of the receivers; 0 at first. The code that fires the event gets it only if the event is delivered at
+  // once.
   int getEventError() const { return m_nEventError; }
   void setEventError(int error) { m_nEventError = error; }
 

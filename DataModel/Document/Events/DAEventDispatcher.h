@@ -3,7 +3,8 @@
 #include "DataModel/RelationshipGraph/RelationshipGraphEventSource.h"
 
 namespace Qv {
-// Tells the graph library's DocEventListener of opens, saves and new graphs, for as long as the library is loaded.
+// Informs the DocEventListener of the graph library about opened and saved documents and new graphs, as long as the
+// library is loaded.
 class DAEventDispatcher : public DocumentEventSite, public RelationshipGraphEventSite {
 public:
   static DAEventDispatcher* get();

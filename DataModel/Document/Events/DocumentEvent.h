@@ -1,5 +1,5 @@
 #pragma once
-// What receivers of document events are told. Events are copied when they are delivered later.
+// The data of document events. An event that is delivered later is copied.
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Events/Event.h"
@@ -17,15 +17,16 @@ class RelationshipGraph;
 
 class DocumentEvent : public Event {
 public:
-  DocumentEvent(const boost::uuids::uuid&, ETiming);  // without a document
+  DocumentEvent(const boost::uuids::uuid&, ETiming);  // For an event without a document.
   DocumentEvent(Document*, const std::wstring& path, ETiming);
-  DocumentEvent(Document*, ETiming, std::shared_ptr<NWReqInfo> = {});  // its path, else its display name
+  // The event's path is that of the document. Without a path, it is the display name.
+  DocumentEvent(Document*, ETiming, std::shared_ptr<NWReqInfo> = {});
   DocumentEvent(Document*, bool isSaveAs, bool isSaveAsSample, ETiming, std::shared_ptr<NWReqInfo>);
   DocumentEvent(const DocumentEvent&) = default;
   DocumentEvent& operator=(const DocumentEvent&) = default;
   ~DocumentEvent() override;
 
-  bool isValid() const override;  // the document is still open
+  bool isValid() const override;  // True while the document is open.
   QV_INTERFACE_STATICS
   const UniqueString* getInterfaceId() const override;
   void* queryInterface(const UniqueString*) const override;
@@ -35,15 +36,15 @@ public:
   bool concerns(const void* object) const override { return object == m_pDocument; }
   Document* document() const { return m_pDocument; }
   const std::wstring& path() const { return m_path; }
-  void refreshPath();  // to the document's present one
+  void refreshPath();  // Sets the event's path to the document's present one.
   const boost::uuids::uuid& uuId() const { return m_uuid; }
   std::shared_ptr<NWReqInfo> reqInfo() const { return m_reqInfo; }
 
-  // The receivers' answer; it reaches the firing code only when the event is delivered at once.
+  // The answer of the receivers. The code that fires the event gets it only if the event is delivered at once.
   Status status() const { return m_status; }
   void addStatus(const Status& status) { m_status += status; }
   void cancelSave(const std::wstring& message) { m_status.addError(message); }
-  bool cancelSave(Status&) const;  // whether a receiver cancelled, and why
+  bool cancelSave(Status&) const;  // Whether a receiver has cancelled the save. The status gets the reason.
 
   bool openSuccessful() const { return m_bOpenSuccessful; }
   void openSuccessful(bool successful) { m_bOpenSuccessful = successful; }
@@ -62,7 +63,7 @@ public:
 
 private:
   Document* m_pDocument = nullptr;
-  unsigned m_documentId = 0;  // session-wide: a later document may have the address of one that has closed
+  unsigned m_documentId = 0;  // The session-wide id, since a later document may have the address of a closed one.
   std::wstring m_path;
   boost::uuids::uuid m_uuid{};
   bool m_bOpenSuccessful = true;
@@ -129,9 +130,8 @@ private:
 
 class DocumentSaveAsEvent : public DocumentEvent {
 public:
-  enum ESaveAsEventType : std::uint32_t {  // given by the application, which knows more values
-    eUpdateLinks = 1
-  };
+  // The application defines these values. It has more of them.
+  enum ESaveAsEventType : std::uint32_t { eUpdateLinks = 1 };
   DocumentSaveAsEvent(Document* document, ESaveAsEventType type) : DocumentEvent(document, eNone), m_type(type) {}
   const std::wstring& saveAsFileFilters() const { return m_fileFilters; }
   void saveAsFileFilters(const std::wstring& filters) { m_fileFilters = filters; }
@@ -208,7 +208,7 @@ private:
   std::wstring m_oldUrn;
 };
 
-// Events without a document object: it is not open, or not any more.
+// Events without a document object, since the document isn't open, or was closed.
 
 class DocumentOpenFailedEvent : public Event {
 public:

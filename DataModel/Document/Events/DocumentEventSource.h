@@ -1,28 +1,31 @@
 #pragma once
-// Announces every step of a document's life. A receiver derives from the site, overrides the handlers that it wants,
-// subscribes itself, and unsubscribes before it is destroyed. The library fires these, in this order:
+// Events for every step of a document's life. A receiver derives from DocumentEventSite, overrides the handlers that it
+// needs, and subscribes itself. It must unsubscribe before it is destroyed. The library fires these events, in this
+// order:
 //
 //   create   documentCreated, before DocumentMgr knows the document
 //   open     topLevelDocumentOpening (before), documentLinksLoaded (before, after), documentHalfOpened,
 //            topLevelDocumentOpening (after); documentMigratorsCompleted after a migration. Only an OpenDocumentRequest
 //            adds documentFullyOpened. A failure ends with documentOpenFailed, after documentClosed if there was a
 //            document.
-//   change   onDocumentChange before and after each change of changeType(); documentDirtyFlagChanging at each
-//            dirty mark
-//   save     documentPreSave, documentLinksPresaved, documentSaved. A receiver of the first two may cancel through
-//            the event. A failure gives documentSaveCanceled for each document that was begun, then
-//            documentSaveFailed.
-//   close    documentClosed, when DocumentMgr has let go of the document and its assets are still there; then
-//            documentLeaked if it has to stay in memory
+//   change   onDocumentChange before and after each change of changeType(); documentDirtyFlagChanging each time the
+//            document is marked dirty
+//   save     documentPreSave, documentLinksPresaved, documentSaved. A receiver of the first two can cancel the save
+//            through the event. After a failure, documentSaveCanceled is fired for each document whose save had begun,
+//            and then documentSaveFailed.
+//   close    documentClosed, when DocumentMgr has removed the document and its assets still exist; then
+//            documentLeaked if the document has to stay in memory
 //
-// The events of views, activation and dialogs (documentPreClose, documentClosing, documentSaveAs and the like) are the
-// application's to fire. Receivers are called on the UI thread, but those of documentClosed, documentLeaked,
-// documentLinksLoaded, documentLinksPresaved and documentLineageIdChanged on whichever thread does the work. A receiver
-// cannot close the document that its event is about. A receiver of documentLinksPresaved may change links, but no
-// entities.
+// The application fires the events about views, activation and dialogs, such as documentPreClose, documentClosing and
+// documentSaveAs.
+//
+// Receivers are called on the UI thread. For documentClosed, documentLeaked, documentLinksLoaded, documentLinksPresaved
+// and documentLineageIdChanged, it is the thread that does the work. A receiver can't close the document that its event
+// is about. A receiver of documentLinksPresaved may change links, but not entities.
 #include "DataModel/Document/Events/DocumentEvent.h"
 
-// X(handler, event class, fire operation), in the order of the handlers; Y(handler, event class) is never fired.
+// X(handler, event class, fire operation), in the order of the handlers. Events in Y(handler, event class) are never
+// fired.
 #define QV_DOCUMENT_EVENTS(X, Y)                                                                       \
   X(topLevelDocumentOpening, DocumentEvent, fireTopLevelDocumentOpening)                               \
   X(documentAlreadyOpen, DocumentEvent, fireDocumentAlreadyOpen)                                       \

@@ -14,7 +14,9 @@ std::vector<Asset*> AssetList::open() const {
 }
 
 void AssetList::append(const AssetHandle& asset) {
-  if (m_size < m_handles->size() && (*m_handles)[m_size] != asset)  // else it comes back
+  // If the vector already has this asset at the place, the asset has come back. Otherwise this list needs a vector of
+  // its own.
+  if (m_size < m_handles->size() && (*m_handles)[m_size] != asset)
     m_handles = std::make_shared<std::vector<AssetHandle>>(handles().begin(), handles().end());
   if (m_size == m_handles->size()) m_handles->push_back(asset);
   ++m_size;

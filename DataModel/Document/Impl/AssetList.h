@@ -7,8 +7,9 @@
 #include <vector>
 
 namespace Qv {
-// The assets of a document in their order, as its history records them. Each step has such lists, and most add one
-// asset, take that back or do neither. So they share a growing vector, of which each list is a beginning.
+// The assets of a document in their order, as its history records them. Each step of the history has two such lists,
+// for visible and hidden assets. Most steps add one asset, remove the last one, or change nothing. So the lists share
+// one vector, and each list is the first part of it.
 class AssetList {
 public:
   explicit AssetList(const std::vector<Asset*>& assets);
@@ -16,10 +17,11 @@ public:
     return a.m_size == b.m_size && (a.m_handles == b.m_handles || std::ranges::equal(a.handles(), b.handles()));
   }
   std::span<const AssetHandle> handles() const { return {m_handles->data(), m_size}; }
-  std::vector<Asset*> open() const;  // those that haven't been closed
+  std::vector<Asset*> open() const;  // Only the assets that haven't been closed.
   void append(const AssetHandle& asset);
   void removeLast() { --m_size; }
-  // Appends what each list has between the beginning and the end that both have in common.
+  // Removes the common beginning and the common end of both lists. The remaining assets are added to `onlyA` and
+  // `onlyB`.
   static void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetHandle>& onlyA,
                                std::vector<AssetHandle>& onlyB);
 

@@ -6,13 +6,14 @@
 
 namespace Qv {
 namespace {
-// The suffix of the active asset's folder doesn't tell names apart.
+// The form of the name for comparisons. It has no suffix for the active asset's folder.
 std::wstring folder(std::wstring name) {
   if (name.ends_with(Asset::activeSuffix())) name.resize(name.size() - Asset::activeSuffix().size());
   return foldedCase(std::move(name));
 }
 
-// What precedes the number, and the number. A text after the last underscore that is none belongs to the name.
+// Splits a name at the last underscore into the text and the number after it. If there is no number, the whole text
+// belongs to the name, and the number is 1.
 std::pair<std::wstring, unsigned> split(const std::wstring& name) {
   const auto underscore = name.rfind(L'_');
   if (underscore != std::wstring::npos) try {

@@ -70,7 +70,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
 }
 
 DocumentImpl::~DocumentImpl() {
-  stopTransacting();  // a document whose open failed is deleted without a close
+  stopTransacting();  // If its open has failed, the document is deleted without a close.
   AutoSaveController::get()->documentIsGone(m_pDocument);
   DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
   TopLevelDocumentBeingOpened::forget(m_pDocument);
@@ -82,7 +82,7 @@ DocumentImpl::~DocumentImpl() {
   delete m_pLinkMgr.load();
 }
 
-// The lineage id follows as long as it is the text of the identifier.
+// If the lineage id is the text of the identifier, it changes too.
 void DocumentImpl::identifier(const boost::uuids::uuid& identifier, bool updateRegistry) {
   AutoSaveGate::pass(m_pDocument);
   const bool lineageFollows = lineageId() == fromUuid(m_identifier);
@@ -125,7 +125,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   const EChangeType before = m_eChangeType;
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
   const Busy busy(this);
-  const Irrevocable irrevocable;  // The change has been made; without its mark no save would write it.
+  const Irrevocable irrevocable;  // The change has been made already. Without the mark, no save would write it.
   if (type != EChangeType::eSmudge) m_changeStamp = ++m_lastChangeStamp;
   const std::uint64_t stamp = m_changeStamp;
   DocumentEventSource* const source = DocumentEventSource::get();
@@ -146,7 +146,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   if (type == EChangeType::eClean && before == EChangeType::eDirty) {
     m_backupMarks.unmark();
     for (Asset* const asset : collectAllAssets()) {
-      // A change that is declared clean without a save is still written by the next one.
+      // The document is marked clean without a save. So the next save still has to write the change.
       if (asset->changeType() != EChangeType::eClean) asset->impl()->pendingSave(true);
       asset->clearChange();
     }

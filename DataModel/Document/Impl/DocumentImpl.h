@@ -33,12 +33,12 @@ class Ownership;
 struct Redirections;
 class XMLNode;
 
-// What a document is called, for whoever makes the name that is shown.
+// The data from which the displayed name of a document is made.
 struct DocumentNames {
   std::wstring path, name;
   bool isCloud = false, isRecovered = false;
 
-  std::wstring displayName() const;  // asks the application for the version of a cloud document
+  std::wstring displayName() const;  // Asks the application for the version of a cloud document.
   std::wstring displayNameWithoutVersion() const;
 };
 
@@ -49,24 +49,26 @@ public:
   DocumentImpl(const DocumentImpl&) = delete;
   DocumentImpl& operator=(const DocumentImpl&) = delete;
 
-  // New documents, not registered yet; null without a type or sub-type.
+  // Make new documents, which aren't registered yet. The first returns null without an asset type or sub-type.
   static Document* make(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
   static Document* make();
 
-  // Opening. On failure nothing is left of it.
-  static Document* makeByOpen(const FileRequest&, Status&);  // not registered yet
-  // Call it once the document is registered. A document that is opened because another refers to it is no root.
+  // Opening. After a failure, nothing of the document is left.
+  static Document* makeByOpen(const FileRequest&, Status&);  // The document isn't registered yet.
+  // Call this when the document has been registered. `isRoot` is false when it was opened because another document
+  // references it.
   void postOpen(bool isRoot = true);
-  static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);  // of a version in the past; else empty
-  // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
-  // ends that. After the last two, nothing of the document is left.
+  // The time of a version in the past. Otherwise empty.
+  static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);
+  // The steps of a DocumentNest. readFile() reads a file without its references. The document is "opening" until one of
+  // the other three is called. After the last two, nothing of the document is left.
   static Document* readFile(const FileRequest&, const std::wstring& realPath, Status&);
   void finishOpening();
-  void failOpening(Status&, const std::wstring& timeStamp);  // for the reason in the status, to which it adds
-  void discardOpening();                                     // it turned out not to be needed
+  void failOpening(Status&, const std::wstring& timeStamp);  // The status has the reason, and gets further messages.
+  void discardOpening();                                     // For a document that wasn't needed after all.
 
-  // For threads other than the document's own: that one changes the assets, names and paths under the lock, and reads
-  // them without it. A question may ask nothing that takes the lock or calls the application.
+  // For threads that don't own the document. The owner changes the assets, names and paths under the lock, but reads
+  // them without it. The question must not take the lock again or call the application.
   template <class Question>
   auto ask(Question question) const {
     const ScopedLock lock(m_lockWord, ScopedLock::eReader);
@@ -79,7 +81,8 @@ public:
     m_pDocumentType = type;
     m_unknownType.reset();
   }
-  struct UnknownType {  // of a file whose document type is not registered here: written back as it was
+  // The document type of the file, if it isn't registered here. It is written back unchanged.
+  struct UnknownType {
     std::string identifier;
     std::wstring name, extension, description;
   };
@@ -90,8 +93,8 @@ public:
   const boost::uuids::uuid& currentVersion() const { return m_currentVersion; }
   void currentVersion(const boost::uuids::uuid& version) { m_currentVersion = version; }
   std::vector<boost::uuids::uuid>& previouslySavedVersions() { return m_previouslySavedVersions; }
-  // All backups between two saves carry this version. The next save lists it among the earlier versions of its file,
-  // and so shows that the file has everything that those backups hold.
+  // All backups between two saves have this version. The next save lists it among the earlier versions of the file.
+  // That shows that the file contains everything that these backups contain.
   const boost::uuids::uuid& backupVersion();
   unsigned persistedVersion() const { return m_nPersistedVersion; }
   void persistedVersion(unsigned version) { m_nPersistedVersion = version; }
@@ -105,7 +108,7 @@ public:
   void onDisk(bool onDisk) { m_bOnDisk = onDisk; }
   bool isRecoveredFile() const { return m_bRecovered; }
   void isRecoveredFile(bool recovered) { m_bRecovered = recovered; }
-  // Whether it is recovered, may have been edited or made in a context, and is in none yet.
+  // True for a recovered document that may have been edited or made in a context, but isn't in one yet.
   bool awaitsRecoveredContext() const;
   bool documentOpening() const { return m_bDocumentOpening; }
   void documentOpening(bool opening) { m_bDocumentOpening = opening; }
@@ -116,21 +119,23 @@ public:
   void description(const std::wstring& description) { m_description = description; }
   std::wstring toString(bool trimmed) const;
 
-  struct Flags {  // kept for the application and for other parts of the library
+  // Flags for the application and for other parts of the library.
+  struct Flags {
     bool allowEditsToReadOnly = false;
     bool needsManualAutoSave = false;
     bool supportsMultiWindow = false;
     bool managedByCommand = false;
     bool openedForTranslation = false;
     std::atomic<bool> openedFromArchive = false;
-    bool openedAsCopy = false;  // its file is an export or a copy of another design, and it got a new identifier
+    // The file is an export or a copy of another design, so the document has got a new identifier.
+    bool openedAsCopy = false;
     bool skipLoadingRefedAssetInfo = false;
     bool unlockNeeded = false;
     bool noUI = false;
     bool noGraphics = false;
-    bool xrefMissing = false;  // these two count while there is no transactor entity
+    bool xrefMissing = false;  // This flag and the next one are used only while there is no transactor entity.
     bool buComputeNeeded = false;
-    // The stored JSON could not be read. It stays in the package as long as nothing is set in its place.
+    // The stored JSON could not be read. It stays in the package until it is replaced.
     bool propertiesUnreadable = false;
     bool referenceDataUnreadable = false;
   };
@@ -141,42 +146,42 @@ public:
   EChangeType changeType() const { return m_eChangeType; }
   void markChange(EChangeType, bool newVersion);
   void clearChange(bool newVersion);
-  // For an asset of another document that was saved with a null reference, because this document's file lacks the
-  // target: an undo had taken that away, or this document was not saved. At the next change or save of this document,
-  // the asset is marked dirty, so that it is saved again.
+  // Notes an asset of another document that was saved with a null reference, because the file of this document lacks
+  // the target: an undo had removed it, or this document was not saved. When this document is changed or saved the next
+  // time, that asset is marked dirty, so that it is saved again.
   void addUserToComplete(Asset*);
-  // The stamp changes whenever the document is marked dirty or clean; a smudge leaves it alone. Undo and redo put back
-  // the stamp of the state they go to.
+  // The stamp changes whenever the document is marked dirty or clean, but not when it is smudged. Undo and redo restore
+  // the stamp of the state to which they lead.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  // Counts the changes that no undo takes back: the document was renamed or relinked, an asset was erased, renamed,
-  // shown or moved to another parent, its properties or references have changed, or an open transaction has forgotten
-  // what it had recorded.
+  // Counts the changes that no undo takes back. The document was renamed or its links were changed. An asset was
+  // erased, renamed, made visible or given another parent, or its properties or references have changed. Or an open
+  // transaction has lost its records.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
-  void markUpdatedFromOlderVersion();    // smudged, without events
-  bool updatedFromOlderVersion();        // also when an asset is migrating
-  bool isDirty(bool askAdapters) const;  // without the adapters any thread may ask
+  void markUpdatedFromOlderVersion();    // Marks the document as smudged, without events.
+  bool updatedFromOlderVersion();        // Also true while an asset is migrating.
+  bool isDirty(bool askAdapters) const;  // Without the adapters, any thread may ask this.
   bool isSmudge() const;
-  void endUpdateFromOlderVersion();  // from now on it counts as migrated
-  bool isMigrated() const;           // since the last save
+  void endUpdateFromOlderVersion();  // From now on the document counts as migrated.
+  bool isMigrated() const;           // True if the document was migrated since the last save.
   void markMigrated() { m_bMigrated = true; }
   BackupMarks& backupMarks() { return m_backupMarks; }
   void markNeedsAutoSave() { m_backupMarks.mark(); }
-  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // also the marks of its assets
+  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // Also clears the marks of the assets.
   bool needsAutoSave() const;
 
   // Closing
   DocumentUse& use() { return m_use; }
   const DocumentUse& use() const { return m_use; }
-  bool close();          // DocumentUse::close calls it
-  bool addCloseDelay();  // false: it is closing already
+  bool close();          // Only DocumentUse::close calls this.
+  bool addCloseDelay();  // False when the document is closing already.
   void removeCloseDelay();
-  bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
+  bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids.
   void enterBusy() { ++m_nBusy; }
   void leaveBusy() { --m_nBusy; }
-  // While one lives, a close is refused. For operations that call the application: its events about this document
-  // refuse a close by themselves, other calls don't.
+  // While a Busy object lives, the document can't be closed. Operations that call the application need one. Events
+  // about this document don't, since they refuse a close by themselves.
   class Busy {
   public:
     explicit Busy(DocumentImpl* document) : m_pDocument(document) { document->enterBusy(); }
@@ -187,7 +192,7 @@ public:
   protected:
     DocumentImpl* const m_pDocument;
   };
-  // The same for the close of an asset, whose last hooks run when the document doesn't list it any more.
+  // Does the same while an asset closes. The last hooks of the asset run when the document doesn't list it any more.
   class LosingAsset : public Busy {
   public:
     explicit LosingAsset(DocumentImpl* document) : Busy(document) { ++document->m_nLosing; }
@@ -195,8 +200,9 @@ public:
   };
   bool isLosingAsset() const { return m_nLosing != 0; }
   bool isAnyAssetCopied() const { return m_nCopied != 0; }
-  void countCopied(int change) { m_nCopied += change; }  // by its assets
-  // The same for a save or a copy, which reads the document: another thread that wants to take the document waits.
+  void countCopied(int change) { m_nCopied += change; }  // Called by the assets.
+  // Does the same while a save or a copy reads the document. Another thread that wants to take the document has to
+  // wait.
   class Writing : public Busy {
   public:
     explicit Writing(DocumentImpl* document);
@@ -210,7 +216,7 @@ public:
   bool isTransacting() const;
   bool startTransacting();
   bool stopTransacting();
-  void resetDocTransactorEntity();  // moves it to another visible asset
+  void resetDocTransactorEntity();  // Moves the entity to another visible asset.
   const StrongRef<DocTransactorEntity>& docTransactorEntity() const { return m_docTransactorEntity; }
   void docTransactorEntity(const StrongRef<DocTransactorEntity>& entity) { m_docTransactorEntity = entity; }
 
@@ -218,9 +224,10 @@ public:
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   AssetList assetList(bool hidden) const;
-  std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones; those in memory
-  ClosedAssets& closedAssets() const { return *m_pClosedAssets; }  // the others that belong to the document
-  // For steps that tell the application of something: an asset that a receiver has closed meanwhile is left out.
+  std::vector<Asset*> collectAllAssets() const;  // Only assets in memory; first the visible ones, then the hidden ones.
+  // The closed assets, which belong to the document too.
+  ClosedAssets& closedAssets() const { return *m_pClosedAssets; }
+  // For steps that call the application. An asset that a receiver has closed meanwhile is left out.
   void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&, bool hidden) const;
@@ -228,8 +235,10 @@ public:
   bool activeAsset(Asset*);
   void addAsset(Asset*, bool hidden);
   void removeAsset(Asset*);
-  void detachAsset(Asset*);  // its creation was undone, or it is marked for delete: kept for the transactions
-  void forgetDetachedAsset(Asset* asset) { m_detachedAssets.erase(asset); }  // it is brought back, or gone for good
+  // Removes an asset whose creation was undone or that is marked for delete. It is kept for the transactions.
+  void detachAsset(Asset*);
+  // Call this when the asset is brought back or finally closed.
+  void forgetDetachedAsset(Asset* asset) { m_detachedAssets.erase(asset); }
   const std::set<Asset*>& detachedAssets() const { return m_detachedAssets; }
   std::vector<Asset*> findAssets(const AssetType*, const AssetSubType*, bool includeSubTypes) const;
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
@@ -237,22 +246,25 @@ public:
   bool hasSmudgeAsset() const;
   bool hasAssetNamed(const std::wstring& name) const { return m_assetNames.contains(name); }
   std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
-  AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
-  Segment* docDataSegment();                         // as the provider of its type answers; null without one
+  // Includes the names of closed assets, whose folders stay in the package.
+  AssetNames& assetNames() { return m_assetNames; }
+  Segment* docDataSegment();  // The document type's provider chooses it. Null without a provider.
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage>);
-  void noteOverwrittenFile() const;  // tells the assets; each save, copy and backup begins with it
+  // Tells the assets whether another program has overwritten the file. Each save, copy and backup calls it first.
+  void noteOverwrittenFile() const;
   ExternalFiles& externalFiles() const { return *m_pExternalFiles; }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 
-  // What the readers of a package hand over
-  struct PendingRefdAssetInfo {  // a stored reference to another asset, until the target's document is open
+  // Data that comes from the readers of a package
+  // A stored reference to another asset. It is kept until the target's document is open.
+  struct PendingRefdAssetInfo {
     boost::uuids::uuid physicalChange;
     LinkMgmtType::ELinkType linkType;
     unsigned useCount;
     boost::uuids::uuid targetRevision;
     boost::uuids::uuid targetAsset;
-    std::wstring linkName;  // empty inside one document
+    std::wstring linkName;  // Empty when both assets are in the same document.
     Asset* source;
   };
   void addPersistedXAssetRefInfo(PendingRefdAssetInfo info) {
@@ -260,34 +272,35 @@ public:
   }
   std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
   void loadRedirectionsStream(const IBinaryReadStream*, Status&);
-  const Redirections* redirections() const { return m_pRedirections.get(); }  // null without any
+  const Redirections* redirections() const { return m_pRedirections.get(); }  // Null when there are none.
   void redirections(std::shared_ptr<const Redirections> redirections) { m_pRedirections = std::move(redirections); }
   void takeRedirectedIdentity();
   void loadPropertiesData(const IBinaryReadStream*);
-  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // begins at the flag whether there are any
+  // The stream begins with the flag that tells whether there are links.
+  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);
   void loadLinks(const XMLNode& links, Status&);
-  // These two put assets that aren't listed behind the others.
+  // These two put assets that aren't listed after the others.
   void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);
   void orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden);
   const boost::uuids::uuid& activeAssetGuid() const { return m_activeAssetGuid; }
   void activeAssetGuid(const boost::uuids::uuid& guid) { m_activeAssetGuid = guid; }
 
-  // Saving. Any thread may call save(), which writes the file. preSave(), postSave() and cancelSave() are for the UI
-  // thread.
-  void followPath();  // when a symbolic link in it may have been changed since the last save
+  // Saving. save() writes the file, and any thread may call it. Call preSave(), postSave() and cancelSave() only on the
+  // UI thread.
+  void followPath();  // Call this when a symbolic link in the path may have changed since the last save.
   void preSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&);
-  void save(Status&, DocumentSaveContext*);  // never throws
+  void save(Status&, DocumentSaveContext*);  // Never throws.
   void postSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&, bool inBackground);
   void cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext*);
   void notifySaveFailed(const Status&);
-  bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // false: a receiver cancelled the save
+  bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // False when a receiver has cancelled the save.
   bool saveLinks(const XMLNode& links, Status&);
-  Asset* toBeSavedActiveAsset() const;  // a visible one
+  Asset* toBeSavedActiveAsset() const;  // Always a visible asset.
   static const std::string& docSaveCancelKey();
 
   // Cloud identity and properties
   std::wstring lineageId() const;
-  void lineageId(const std::wstring&);  // files the document under it and tells receivers
+  void lineageId(const std::wstring&);  // Registers the document under the new id, and tells the receivers.
   std::wstring lineageUrl() const;
   void lineageUrl(const std::wstring&);
   std::wstring url() const;
@@ -300,14 +313,14 @@ public:
   NonOrvidaDocumentType nonOrvidaCADFileType() const { return m_eNonOrvidaCADFileType; }
   const std::string& nonOrvidaCADFileMimeType() const { return m_nonOrvidaCADFileMimeType; }
   std::map<std::string, std::string>& customFlags() { return m_customFlags; }
-  // These two are shared with the document's history: replaced, never changed.
+  // The document's history shares these two objects. So they are replaced, never changed.
   const std::shared_ptr<const JSONNode>& properties() const { return m_pProperties; }
   void properties(JSONNode data) { m_pProperties = std::make_shared<const JSONNode>(std::move(data)); }
   void properties(std::shared_ptr<const JSONNode> data) { m_pProperties = std::move(data); }
   const std::shared_ptr<const JSONNode>& componentReferenceData() const { return m_pComponentReferenceData; }
   void componentReferenceData(std::shared_ptr<const JSONNode>);
 
-  // Values under the document's lock
+  // Values that the document's lock guards
   struct Guarded {
     std::string sourceVersionUrn;
     std::string sourceLineageUrn;
@@ -331,7 +344,7 @@ public:
   // Read-only status
   std::list<std::unique_ptr<IROInspector>>& readOnlyInspectors() { return m_readOnlyInspectors; }
   bool isReadOnly() const;
-  bool isReadOnly(ROType) const;  // by the first inspector of that type
+  bool isReadOnly(ROType) const;  // The first inspector of that type decides.
   std::map<ROType, bool> getReadOnlyStatus() const;
   void updateReadOnlyFlag();
   bool openedForEdit() const;
@@ -343,52 +356,55 @@ public:
   bool nameFromPath() const { return m_bNameFromPath; }
   void nameFromPath(bool follows) { m_bNameFromPath = follows; }
   DocumentNames names() const { return {m_path, m_documentName, m_bCloud, m_bRecovered}; }
-  std::wstring displayName() const {  // many events ask for it
-    return m_bCloud || m_bRecovered ? names().displayName() : m_documentName;
-  }
+  // This is quick, since many events need the name.
+  std::wstring displayName() const { return m_bCloud || m_bRecovered ? names().displayName() : m_documentName; }
   std::wstring displayNameWithoutVersion() const { return names().displayNameWithoutVersion(); }
   std::wstring displayVersion() const;
   const std::wstring& path() const { return m_path; }
   const std::wstring& absolutePath() const { return m_absolutePath; }
-  bool isPathNew() const { return m_bPathNew; }  // neither an open nor a save has used the file there
+  bool isPathNew() const { return m_bPathNew; }  // True while neither an open nor a save has used the file at the path.
   void path(const std::wstring&, bool dirtying);
   void clearPath();
-  ArchiveFolder* archiveFolder() const { return m_pArchiveFolder.get(); }  // null unless its file lies in one
+  // Null unless the document's file is in an archive folder.
+  ArchiveFolder* archiveFolder() const { return m_pArchiveFolder.get(); }
   const std::wstring& originalPath() const { return openedForReference() ? m_originalPath : m_path; }
   void originalPath(const std::wstring&);
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
   void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
-  void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no other file any more.
-  // A document that has outlived its context gets a path beside its original before it is saved again, since the folder
-  // of the context doesn't last. One that was recovered without its context gets it at once.
-  bool leaveEndedContext();  // True when it has got a new path, to which it has not been saved yet.
+  void ceaseToBeCopy();  // Called before the document gets a path of its own. From then on it is not a copy any more.
+  // If the context of a document has ended, the document gets a path beside its original before it is saved again,
+  // since the folder of the context will be deleted. A document that was recovered without its context gets such a path
+  // at once. True when it has a new path to which it hasn't been saved yet.
+  bool leaveEndedContext();
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
   // References and contexts
   bool openedForReference() const { return !m_originalPath.empty() || !m_contextFolderName.empty(); }
   bool openedForReferenceinXA() const;
   Document* contextDocumentForRWOpen() const { return m_pContextDocumentForRWOpen; }
-  void contextDocumentForRWOpen(Document*);  // a document in a context has no transactor entity of its own
+  // A document that is edited in a context has no transactor entity of its own.
+  void contextDocumentForRWOpen(Document*);
   const std::wstring& contextFolderName() const { return m_contextFolderName; }
   void contextFolderName(const std::wstring& name) { setText(m_contextFolderName, name); }
-  // Both take the top-level documents that are being opened, and do nothing without any.
+  // Both enter the top-level documents that are being opened. Without any, they do nothing.
   void updateContext();
-  void updateContextsBelow();                             // of this document too
-  void addToRefdRWDocChain(Document*, Document* parent);  // called on the context document
+  void updateContextsBelow();                             // Includes this document.
+  void addToRefdRWDocChain(Document*, Document* parent);  // Call this for the context document.
   void removeFromRefdRWDocChain(Document*, Document* parent);
   void recalculateRWChains();
   const std::set<Document*>& topLevelDocumentsContext() const { return m_topLevelDocumentsContext; }
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
-  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
+  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // Takes ownership.
 
   // Migration
   DocumentMigrators& migrators() const { return *m_pMigrators; }
-  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // and migrates what is older
+  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // Also migrates older documents.
 
 private:
   void markUsersToComplete();
 
-  // The answer to a question, until it is forgotten. Any thread may ask, also while another changes what it is about.
+  // Keeps the answer to a question until forget() is called. Any thread may ask, even while another changes the data
+  // that the answer depends on.
   class KeptAnswer {
   public:
     void forget() { ++m_changes; }
@@ -403,10 +419,11 @@ private:
 
   private:
     std::atomic<std::uint64_t> m_changes = 1;
-    std::atomic<std::uint64_t> m_kept = 0;  // twice the changes that it has seen, and one more for yes
+    std::atomic<std::uint64_t> m_kept = 0;  // Twice the value of m_changes at the time of the answer, plus 1 for yes.
   };
 
-  void setText(std::wstring& text, std::wstring value) {  // for a text that other threads ask for
+  // For texts that other threads read.
+  void setText(std::wstring& text, std::wstring value) {
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     text.swap(value);
   }
@@ -441,7 +458,7 @@ private:
   void markSaved();
   bool canChangeForm() const;
   void forgetGuidOf(const Asset*);
-  bool notifyOfLinksToSave(Status&) const;  // false: a receiver cancelled the save
+  bool notifyOfLinksToSave(Status&) const;  // False when a receiver has cancelled the save.
   void _loadLinks(Status&);
   void followReplacement();
   void dropUnregistered();
@@ -453,25 +470,27 @@ private:
   Document* m_pContextDocumentForRWOpen = nullptr;
   std::wstring m_contextFolderName;
   std::set<Document*> m_topLevelDocumentsContext;
-  std::set<DocumentImpl*> m_namedBy;  // who name this one as their context document, or as a top-level one
+  // The documents whose context document or top-level document is this document.
+  std::set<DocumentImpl*> m_namedBy;
   std::wstring m_path;
   std::wstring m_absolutePath;
-  std::wstring m_originalPath;  // what a document opened for reference stands for
+  std::wstring m_originalPath;  // The original of a document that was opened for reference.
   std::wstring m_previousSavePath;
   std::wstring m_documentName;
   std::wstring m_description;
-  std::atomic<bool> m_bRecovered = false;  // from a crash-recovery copy
+  std::atomic<bool> m_bRecovered = false;  // True when the document was opened from a crash-recovery copy.
   bool m_bNameFromPath = true;
   bool m_bPathNew = false;
-  bool m_bPathOfEndedContext = false;  // chosen when the context had ended, so others may have taken it since
+  // The path was chosen when the context had ended. Other documents may have taken it since.
+  bool m_bPathOfEndedContext = false;
   boost::uuids::uuid m_identifier;
-  std::shared_ptr<const boost::uuids::uuid> m_pIdentifierOfCopy;  // as long as the document stands for that file
+  std::shared_ptr<const boost::uuids::uuid> m_pIdentifierOfCopy;  // Kept as long as the document belongs to that file.
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
-  boost::uuids::uuid m_backupVersion{};  // nil: there has been no backup since the last save
+  boost::uuids::uuid m_backupVersion{};  // Nil when there was no backup since the last save.
   std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
-  std::atomic<unsigned> m_nLastingChanges = 0;  // any thread may make a link
+  std::atomic<unsigned> m_nLastingChanges = 0;  // Atomic, since any thread may make a link.
   std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;
@@ -486,17 +505,18 @@ private:
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;
   Flags m_flags;
-  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved
+  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // Set until the document is saved.
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;
-  mutable std::optional<AssetList> m_assetList, m_hiddenAssetList;  // the same for the history; none until it asks
-  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;         // those of both lists
+  // The same lists in the form that the history uses. They are made when the history first asks for them.
+  mutable std::optional<AssetList> m_assetList, m_hiddenAssetList;
+  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;  // The assets of both lists.
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   AssetNames m_assetNames;
-  mutable KeptAnswer m_hasDirtyAsset;      // adapters are asked each time
-  boost::uuids::uuid m_activeAssetGuid{};  // as stored
+  mutable KeptAnswer m_hasDirtyAsset;      // Doesn't include the answers of adapters, which are asked each time.
+  boost::uuids::uuid m_activeAssetGuid{};  // The stored guid of the active asset.
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
   const std::unique_ptr<ClosedAssets> m_pClosedAssets;
@@ -506,14 +526,14 @@ private:
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
   std::atomic<bool> m_bDocumentSaving = false;
-  std::optional<OperationContextSetter> m_operation;  // its opening or its close
+  std::optional<OperationContextSetter> m_operation;  // Exists while the document is being opened or closed.
   std::atomic<bool> m_bHasUsersToComplete = false;
-  bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
+  bool m_bKeepsForm = false;  // The package stays binary or XML. The option for new documents is ignored.
 
   const std::shared_ptr<Ownership> m_pOwnership;
   TransactionMgr* m_pTxnMgr = nullptr;
-  DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
-  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // owned
+  DataModelTransactor* m_pDataModelTransactor = nullptr;  // The transaction manager owns it.
+  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // This object owns it.
   std::shared_ptr<const Redirections> m_pRedirections;
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
 
@@ -524,15 +544,15 @@ private:
   std::map<std::string, std::string> m_customFlags;
   std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
 
-  mutable LockWord m_lockWord;  // guards what follows
-  unsigned m_nActiveUses = 0;   // a close waits for them
+  mutable LockWord m_lockWord;  // Guards the members below.
+  unsigned m_nActiveUses = 0;   // The number of threads that use the document. A close waits for them.
   std::wstring m_lineageUrl;
   std::wstring m_lineageId;
   std::wstring m_url;
   Guarded m_guarded;
   Segment* m_pDocDataSegment = nullptr;
-  unsigned m_nDocDataSegmentID = 0;  // session-wide: a later segment may have the address of one that has closed
+  unsigned m_nDocDataSegmentID = 0;  // The session-wide id, since a later segment may have the address of a closed one.
   std::shared_ptr<const JSONNode> m_pComponentReferenceData = std::make_shared<const JSONNode>();
-  std::set<Asset*> m_usersToComplete;  // some may have closed
+  std::set<Asset*> m_usersToComplete;  // Some of these may have been closed.
 };
 }

@@ -20,7 +20,8 @@ bool isIn(const std::vector<Asset*>& assets, const Asset* asset) {
   return std::find(assets.begin(), assets.end(), asset) != assets.end();
 }
 
-// Many assets go in their order, or against it as in an undo, so the last one is tried first.
+// Removes the asset from a list. Usually all assets are removed one after the other, from the first to the last. An
+// undo removes them from the last to the first. So the last asset is tried first.
 bool takeOut(std::vector<Asset*>& assets, std::optional<AssetList>& list, const Asset* asset) {
   const bool isLast = !assets.empty() && assets.back() == asset;
   const auto found = isLast ? assets.end() - 1 : std::find(assets.begin(), assets.end(), asset);
@@ -83,7 +84,7 @@ Asset* DocumentImpl::allAsset(unsigned index) const {
   return QV_CHECK(index < m_hiddenAssets.size(), "nIndex < m_hiddenAssets.size()") ? m_hiddenAssets[index] : nullptr;
 }
 
-// Only a damaged file has several of one guid. The first one counts.
+// Only a damaged file has several assets with the same guid. Then this returns the first one.
 Asset* DocumentImpl::asset(const boost::uuids::uuid& guid, bool hidden) const {
   const ScopedLock lock(m_lockWord, ScopedLock::eReader);
   for (auto [at, end] = m_assetsByGuid.equal_range(guid); at != end; ++at)
@@ -91,14 +92,14 @@ Asset* DocumentImpl::asset(const boost::uuids::uuid& guid, bool hidden) const {
   return nullptr;
 }
 
-// The package folder of the active asset carries a suffix.
+// Also renames the package folders, since the folder of the active asset has a suffix.
 bool DocumentImpl::activeAsset(Asset* asset) {
   AutoSaveGate::pass(m_pDocument);
   if (asset == m_pActiveAsset) return true;
   QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset),
            "std::find(m_assets.begin(), m_assets.end(), pAsset) != m_assets.end() || "
            "std::find(m_hiddenAssets.begin(), m_hiddenAssets.end(), pAsset) != m_hiddenAssets.end()");
-  if (m_bDocumentClosing) {  // its package goes too, so the folders need no new names
+  if (m_bDocumentClosing) {  // The package is dropped too, so its folders needn't be renamed.
     m_pActiveAsset = asset;
     return true;
   }
@@ -187,7 +188,7 @@ bool DocumentImpl::hasSmudgeAsset() const {
 }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
-  if (names.size() < 2) return;  // A single name tells no order.
+  if (names.size() < 2) return;  // A single name tells nothing about the order.
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,
              [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });
@@ -202,7 +203,8 @@ void DocumentImpl::orderAssets(const std::vector<Asset*>& visible, const std::ve
   m_hiddenAssetList.reset();
 }
 
-// A folder of the name with or without the suffix of the active asset gets the name that it should have.
+// Finds the folder of an asset, with or without the suffix for the active asset. The folder is then renamed to the
+// given name.
 ZipFolder* DocumentImpl::assetZipFolder(const std::wstring& name, bool create) const {
   if (!m_pZipPackage) return nullptr;
   ZipFolder* const root = m_pZipPackage->getRoot();
@@ -220,7 +222,7 @@ void DocumentImpl::zipPackage(std::unique_ptr<ZipPackage> package) {
   for (Asset* const asset : collectAllAssets()) asset->impl()->clearBlobFolderZipCaches();
 }
 
-// The provider is called outside the lock, since it will ask the document.
+// The provider is called without the lock, since it will ask the document.
 Segment* DocumentImpl::docDataSegment() {
   const auto isKnown = [this] {
     return SegmentImpl::isLiveSegment(m_pDocDataSegment) && m_pDocDataSegment->sessionWideID() == m_nDocDataSegmentID;

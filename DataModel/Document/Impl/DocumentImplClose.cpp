@@ -1,4 +1,4 @@
-// Closing a document, and what delays that.
+// Closes a document, after waiting for everything that delays the close.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -53,21 +53,22 @@ bool DocumentImpl::close() {
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveController::get()->documentCloses(m_pDocument);
-  waitForCloseDelays();      // Other threads still use it as it was.
-  OwnedDocuments connected;  // whose entities change with those that go
+  waitForCloseDelays();      // Other threads may still use the document.
+  OwnedDocuments connected;  // When entities of this document are destroyed, entities in these documents change.
   if (!connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
   stopTransacting();
   startClosingOperation();
-  DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the saved document uses them
+  // The files stay, since the saved document still uses them.
+  DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
-  if (m_pDocumentType) fireClosed();  // The receivers can open the file again.
+  if (m_pDocumentType) fireClosed();  // From here on, the receivers can open the file again.
   LinkIndex::forget(m_pDocument);
   m_pArchiveFolder.reset();
   return finalClose();
 }
 
-// The document's destructor ends the operation.
+// The destructor of the document ends this operation.
 void DocumentImpl::startClosingOperation() {
   m_bDocumentClosing = true;
   m_operation.emplace(OperationContext::eDocumentClosing,
@@ -87,7 +88,7 @@ void DocumentImpl::fireClosed() const {
   DocumentEventSource::get()->fireDocumentClosed(&event);
 }
 
-// From now on the folder holds the user's work, or what that work references.
+// From now on the folder contains the user's work, or files that it references. So it is kept.
 void DocumentImpl::leaveArchive() {
   m_flags.openedFromArchive = false;
   if (const std::shared_ptr<ArchiveFolder> folder = std::exchange(m_pArchiveFolder, nullptr)) folder->keep();
@@ -106,7 +107,8 @@ bool DocumentImpl::startClosing() {
   return false;
 }
 
-// Counts pauses, not time: while the process is stopped, the clock goes on but the threads that use the document don't.
+// Counts pauses instead of measuring the time. While the process is stopped, the clock goes on, but the threads that
+// use the document don't.
 void DocumentImpl::waitForCloseDelays() {
   const auto inUse = [this] {
     ScopedLock lock(m_lockWord, ScopedLock::eReader);
@@ -119,7 +121,7 @@ void DocumentImpl::waitForCloseDelays() {
 }
 
 bool DocumentImpl::finalClose() {
-  leaveContexts();  // also when its open has failed
+  leaveContexts();  // Needed when the open of the document has failed.
   TextCommandsContext::get()->unregisterPointer(m_nSessionWideID);
   stopTransacting();
   const bool closed = closeAssets();
@@ -128,27 +130,28 @@ bool DocumentImpl::finalClose() {
     leaked();
     return false;
   }
-  if (!collectAllAssets().empty()) {  // The application ends. Its assets stay as they are, and need their document.
+  // This happens only when the application ends. Its assets are not closed then, and need their document.
+  if (!collectAllAssets().empty()) {
     stayInMemory(/*failed*/ false);
     return true;
   }
-  Document* const document = m_pDocument;  // this object goes with it
+  Document* const document = m_pDocument;  // `delete document` destroys this object too.
   delete document;
   DocumentMgr::get()->impl()->leaveEndedContexts({});
   return true;
 }
 
-// An asset that references others closes before them, since it holds locks on them. Otherwise deleted and undone assets
-// come first.
+// An asset holds locks on the assets that it references, so it is closed before them. Apart from that, deleted and
+// undone assets are closed first.
 bool DocumentImpl::closeAssets() {
   bool closed = true;
   std::vector<Asset*> assets = collectAllAssets();
   assets.insert(assets.begin(), m_detachedAssets.begin(), m_detachedAssets.end());
   const DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
-  for (Asset* const asset : mgr->leakedAssets())  // of an earlier close
+  for (Asset* const asset : mgr->leakedAssets())  // Includes assets that have leaked at an earlier close.
     if (asset->document() == m_pDocument) assets.push_back(asset);
   for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets)))
-    // The receivers of one may close another.
+    // A receiver of one asset's events may have closed another asset.
     if (mgr->isAssetInMemory(asset) || std::ranges::count(mgr->leakedAssets(), asset) != 0) closed &= asset->close();
   return closed;
 }
@@ -159,7 +162,7 @@ void DocumentImpl::stayInMemory(bool failed) {
   endOperation(failed);
 }
 
-// Some of its entities are still referenced: it stays in memory, out of the registry.
+// Somebody still holds entities of the document. So it stays in memory, but isn't registered any more.
 void DocumentImpl::leaked() {
   DocumentMgr::get()->impl()->addLeakedDocument(m_pDocument);
   stayInMemory(/*failed*/ true);

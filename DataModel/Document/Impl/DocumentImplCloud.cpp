@@ -1,5 +1,5 @@
-// What a cloud service and the application know of a document. Values are set under the lock; receivers are told after
-// its release, when the registry has the new value.
+// Data about a document that comes from a cloud service or the application. Values are changed under the lock.
+// Receivers are told after it is released, when the registry knows the new value.
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"

@@ -1,5 +1,5 @@
-// A document's place in contexts: its context document, the top-level documents above it, and read-write chains. Each
-// of those documents knows who names it, so its close looks only at these.
+// The relations between documents that are edited together: the context document, the top-level documents, and the
+// read-write chains. Each document knows which others refer to it. So its close only has to look at these.
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentChainVisitor.h"
@@ -33,7 +33,7 @@ void Document::recalculateRWChains() { m_pImpl->recalculateRWChains(); }
 void DocumentImpl::contextDocumentForRWOpen(Document* context) {
   AutoSaveGate::pass(nullptr);
   for (const Document* above = context; above; above = above->contextDocumentForRWOpen())
-    if (!QV_CHECK(above != m_pDocument)) return;  // else a walk up would never end
+    if (!QV_CHECK(above != m_pDocument)) return;  // Otherwise a walk upwards would never end.
   const Document* const before = m_pContextDocumentForRWOpen;
   QV_CHECK(!before || !context || before == context ||
                before == TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced(),
@@ -44,14 +44,15 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 }
 
 bool DocumentImpl::leaveEndedContext() {
-  if (m_bPathNew && m_bPathOfEndedContext) return true;  // The save there has failed.
+  if (m_bPathNew && m_bPathOfEndedContext) return true;  // A save at the new path has failed before.
   if (m_bCloud || m_pContextDocumentForRWOpen ||
       !XRefContext::isFolderName(LinkUtility::getContextFolderFilePath(m_path)))
     return false;
   const std::wstring original =
       m_originalPath.empty() ? LinkUtility::originalOfCopy(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
   const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
-  DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
+  // This moves the work that was saved in the context to that path.
+  DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);
   ceaseToBeCopy();
   path(other, /*dirtying*/ true);
   m_bPathOfEndedContext = true;
@@ -92,7 +93,8 @@ void DocumentImpl::updateContextsBelow() {
       document->impl()->updateContext(tops);
 }
 
-// A document that takes the place of another top-level one also takes over its context and what is edited there.
+// If a top-level document replaces another document, it also takes over the context of that document, and the documents
+// that are edited in that context.
 void DocumentImpl::updateContext(const std::set<Document*>& tops) {
   if (tops.empty()) return;
   Document* const replaced = TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced();
@@ -109,7 +111,7 @@ void DocumentImpl::updateContext(const std::set<Document*>& tops) {
     top->impl()->m_namedBy.insert(this);
   }
   if (!openedForReferenceinXA() || (m_pContextDocumentForRWOpen && m_pContextDocumentForRWOpen != replaced)) return;
-  if (awaitsRecoveredContext()) return;  // the document that is being opened may itself belong into that context
+  if (awaitsRecoveredContext()) return;  // The document that is being opened may belong into the context itself.
   contextDocumentForRWOpen(*tops.rbegin());
   std::wstring name = DocumentMgr::get()->contextForDoc(replaced, /*create*/ false);
   if (name.empty()) name = DocumentMgr::get()->contextForDoc(*tops.rbegin(), /*create*/ false);
@@ -140,7 +142,7 @@ void DocumentImpl::removeFromRefdRWDocChain(Document* document, Document* parent
   if (!factory || !factory->openedForReferenceinXA()) return;
   for (const std::vector<Document*>& chain : entity->refdRWDocChains())
     if (std::ranges::find(chain, factory, factoryOf) != chain.end()) return;
-  factory->impl()->leaveChains();  // its last member has gone
+  factory->impl()->leaveChains();  // The last edited member of this design has been removed.
 }
 
 void DocumentImpl::leaveChains() {
@@ -156,7 +158,8 @@ void DocumentImpl::recalculateRWChains() {
 
 // Closing
 
-// A document that outlives its context document goes over to the top-level document that is being opened in its place.
+// This document may be the context document of other documents. They get the top-level document that is being opened
+// instead of this document, or no context document.
 void DocumentImpl::leaveContexts() {
   leaveChains();
   for (Document* const top : std::exchange(m_topLevelDocumentsContext, {})) top->impl()->m_namedBy.erase(this);

@@ -1,4 +1,4 @@
-// New documents, and the transactions of a document.
+// Creates new documents, and starts and stops the transactions of a document.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetSubType.h"
@@ -39,7 +39,8 @@ Document* DocumentImpl::make(const AssetType* assetType, const AssetSubType* sub
   QV_CHECK(type || extension.empty(), "pDocType");
   Document* const document = new Document(type);
   DocumentImpl* const impl = document->impl();
-  impl->zipPackage(SavePackageCreator().create(document, status));  // the receivers of the asset's events may save
+  // The package must exist now, since receivers of the asset's events may save the document.
+  impl->zipPackage(SavePackageCreator().create(document, status));
   Asset* const asset = Asset::create(document, assetType->name(), assetType, nullptr,
                                      AssetSubTypeMgr::get().assetSubType(subType->identifier()));
   impl->activeAsset(asset);
@@ -61,7 +62,7 @@ Document* DocumentImpl::make() {
   return document;
 }
 
-// A new document has nothing to migrate.
+// A new document needs no migration. So it gets the highest migrator numbers.
 void DocumentImpl::markUpToDate() {
   if (m_pDocumentType) m_pMigrators->maxNumbers() = m_pDocumentType->maxMigratorNumbers();
 }
@@ -77,8 +78,9 @@ void DocumentImpl::createTransactionMgr() {
 
 bool DocumentImpl::isTransacting() const { return m_pTxnMgr && m_pTxnMgr->isTransacting(); }
 
-// Each asset that is made or loaded calls this. The transactor entity is missing when all earlier assets were closed.
-// The new one waits until its asset is transacting: a redo can only bring back an entity whose creation was recorded.
+// Called for each asset that is made or loaded. When all earlier assets were closed, the document has lost its
+// transactor entity. The new entity isn't made before its asset has a history: a redo can restore an entity only if its
+// creation was recorded.
 bool DocumentImpl::startTransacting() {
   if (isTransacting()) {
     const Asset* const first = m_assets.empty() ? nullptr : m_assets.front();
@@ -97,7 +99,7 @@ bool DocumentImpl::startTransacting() {
   return true;
 }
 
-// The transactor entity outlives the manager, whose history may refer to it; only a second call releases it.
+// The transactor entity is kept, since the history may refer to it. Only a second call releases it.
 bool DocumentImpl::stopTransacting() {
   if (!m_pTxnMgr) {
     m_docTransactorEntity.reset();

@@ -1,4 +1,4 @@
-// What the readers of a package hand over.
+// Takes over the data that the readers of a package deliver.
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
@@ -24,7 +24,7 @@ void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
   bool isRead = false;
   try {
     isRead = read(stream, text);
-  } catch (const std::exception&) {  // The entities may be whole.
+  } catch (const std::exception&) {  // The entities of the document may still be good, so the open goes on.
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"The properties of %1% are damaged.", m_path));
   }
   JSONNode properties(text);
@@ -70,8 +70,9 @@ void DocumentImpl::_loadLinks(Status& status) {
   notify(Event::eAfter);
 }
 
-// Following a link writes a copy beside its target, so no link of an archive may lead out of its folder: such a link is
-// led to the file of that name beside the document. What is missing then is dropped, and doesn't fail the open.
+// Resolves the links of a document in an archive. Opening the target of a link writes a copy beside it. So no link may
+// lead out of the folder of the archive. Such a link is led to the file of the same name beside the document. If that
+// is missing, the link is dropped, and the open doesn't fail.
 void DocumentImpl::resolveLinksInArchive() {
   for (const auto& [name, link] : linkMgr()->allLinkInfos()) {
     const bool isCloud = link->pathType() == LinkMgmtType::EPathType::eCloudFileItem;
@@ -89,7 +90,7 @@ void DocumentImpl::resolveLinksInArchive() {
     archive->cleanupUnresolvedLinks(*linkMgr());
 }
 
-// length u32, that many bytes of JSON, which end at the first zero
+// Format: length u32, then so many bytes of JSON. The text ends at the first zero.
 void DocumentImpl::loadRedirectionsStream(const IBinaryReadStream* stream, Status& status) {
   unsigned length = 0;
   if (stream->size() == 0) return;

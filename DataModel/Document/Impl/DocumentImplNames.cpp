@@ -65,7 +65,8 @@ void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
   setText(m_documentName, name);
   noteLastingChange();
   if (OS::platformIsUIThread() || !m_bCloud) return;
-  syncUrls(m_path);  // a rename on a worker comes from the cloud, with a new version
+  // If a worker renames a cloud document, the new name comes from the cloud, together with a new version.
+  syncUrls(m_path);
 }
 
 void DocumentImpl::documentName(const std::wstring& name) {
@@ -105,12 +106,14 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
   if (folderOf(absolute) != folderOf(m_absolutePath)) leaveArchive();
-  if (absolute != m_absolutePath) DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the old file uses them
+  // The files that should be deleted after the next save are kept, since the old document file still uses them.
+  if (absolute != m_absolutePath) DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   setText(m_path, path);
   m_absolutePath = absolute;
   m_bPathNew = true;
   m_bPathOfEndedContext = false;
-  if (m_originalPath.empty()) m_pIdentifierOfCopy.reset();  // The next open of its former file makes another design.
+  // If the former file is opened again, it becomes another design.
+  if (m_originalPath.empty()) m_pIdentifierOfCopy.reset();
   LinkUpdater::pathChanged(m_pDocument);
   if (m_bNameFromPath && renamed) setText(m_documentName, newName);
   if (!path.empty()) syncFromMetaData(path);

@@ -1,4 +1,5 @@
-// Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
+// Opens a document by reading the manifests of its package. The assets stay half open, without their entities, until
+// they are used.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
@@ -50,7 +51,7 @@ struct Failure {
   const char* key;
   const char* text;
   const char* errorCode;
-  const char* analyticsCode;  // null: none
+  const char* analyticsCode;  // May be null.
 };
 constexpr Failure noPackage{"pathNotValidZip", "The path %1% is not a valid zip package.",
                             Codes::DATA_MODEL_CORRUPTED_FILE, Codes::DATA_MODEL_INVALID_FILE_FORMAT};
@@ -81,7 +82,7 @@ void report(const Failure& failure, const std::wstring& name, Status& status, co
   QV_CHECK(false);
 }
 
-// The exception that is being handled.
+// Adds the exception that is being handled to the status.
 void reportException(Status& status) {
   try {
     throw;
@@ -133,12 +134,15 @@ Document* DocumentImpl::makeByOpen(const FileRequest& file, Status& status) {
 
 Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& realPath, Status& status) {
   const auto& [path, originalPath, node, noUI, noGraphics] = file;
-  Status opening;  // the caller hears only of what fails the open
-  Status failure;  // unless the file is no package, the steps below meet it again
+  Status opening;  // The caller gets these messages only if the open fails.
+  // An error here isn't reported yet. The following steps find the same error, except when the file isn't a package at
+  // all.
+  Status failure;
   const std::wstring absolutePath = absolutePathOf(path);
   std::unique_ptr<ZipPackage> package = ZipPackage::open(absolutePath, failure);
   if (Status reason; !package && !ZipPackage::IsZipPackage(path, &reason)) {
-    const bool isTrueCopy = originalPath != path && haveSameBytes(path, originalPath);  // the user knows the original
+    // The user knows only the original, not the copy.
+    const bool isTrueCopy = originalPath != path && haveSameBytes(path, originalPath);
     report(noPackage, isTrueCopy ? originalPath : path, opening, reason);
     AppLogMgr::appLogEx(AppLogMgr::eFailure, reason.toString(), scope);
     const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
@@ -160,10 +164,11 @@ Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& re
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
     if (!opening.isError()) impl->noteOrigin();
-    if (!opening.isError()) impl->m_pMigrators->create();  // an opener may load entities before the post-open step
+    if (!opening.isError()) impl->m_pMigrators->create();  // Receivers of events may load entities before postOpen().
   } catch (...) {
     reportException(opening);
-    opening.addError(textOf(notLoaded, originalPath));  // the user may have opened another file, which references it
+    // The user may have opened another file that references this file.
+    opening.addError(textOf(notLoaded, originalPath));
   }
   if (opening.isError()) {
     impl->openFailed(opening, timeStamp(node));
@@ -217,7 +222,9 @@ void DocumentImpl::startOpening(const std::wstring& originalPath, const std::wst
 
 void DocumentImpl::readPackage(Status& status) {
   const std::wstring name = Strings::sanitizeName(displayName());
-  do {  // A receiver of the event may have replaced the file, or another process before its external files were held.
+  // Reads the package again if the file has changed meanwhile. A receiver of the event may have replaced it. Or another
+  // process has done so, before the external files were held.
+  do {
     if (!m_pZipPackage || !m_pZipPackage->readsFileAt(m_absolutePath)) {
       m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
       DocumentMgr::get()->impl()->addOpeningDocument(m_pDocument,
@@ -228,7 +235,7 @@ void DocumentImpl::readPackage(Status& status) {
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
   DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);
   if (status.isError()) return report(notLoaded, name, status);
-  Status loadingBlobs;  // The loader replaces what it gets.
+  Status loadingBlobs;  // The loader overwrites the status that it is given, so it gets its own one.
   m_pDocument->loadAllBlobFoldersAndParts(loadingBlobs);
   status += loadingBlobs;
   if (status.isError()) return report(blobsNotLoaded, name, status);
@@ -244,7 +251,7 @@ void DocumentImpl::readPackage(Status& status) {
 
 void DocumentImpl::noteOrigin() {
   m_bRecovered = isRecoveryCopy(m_absolutePath);
-  // No save has written the file of a copy, so it doesn't list its own version.
+  // The file of a copy doesn't list its own version, since no save has written it.
   if (!m_bRecovered && m_previouslySavedVersions.empty()) m_previouslySavedVersions.push_back(m_currentVersion);
   if (!m_bRecovered) return;
   m_backupVersion = m_currentVersion;
@@ -252,7 +259,7 @@ void DocumentImpl::noteOrigin() {
   if (!lineage.empty()) lineageId(lineage);
 }
 
-// Nothing of the document is left afterwards.
+// Deletes the document.
 void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStamp) {
   const Irrevocable irrevocable;
   endOperation(/*failed*/ true);
@@ -271,8 +278,8 @@ void DocumentImpl::dropUnregistered() {
   finalClose();
 }
 
-// The links that led to the document that is being replaced lead to the one that takes its place. Those of references
-// stay: their targets are in the old document, which they keep open.
+// If the new top-level document replaces another document, links to the old document are changed to the new one. This
+// isn't done for the links of references. Their targets are assets of the old document, which the references keep open.
 void DocumentImpl::followReplacement() {
   const Document* const replaced = TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced();
   if (!replaced || !linkMgr()) return;
@@ -288,13 +295,16 @@ void DocumentImpl::followReplacement() {
 void DocumentImpl::postOpen(bool isRoot) {
   const Busy busy(this);
   {
-    const Irrevocable irrevocable;  // the document is open, and its opener must get it
+    // The document is open now, so the caller must get it, even if the application throws.
+    const Irrevocable irrevocable;
     forEachAsset([](Asset* asset) { asset->notifyOfHalfOpen(); });
     DocumentEvent event(m_pDocument, Event::eAfter);
     if (m_pDocumentType) DocumentEventSource::get()->fireDocumentHalfOpened(&event);
   }
   if (std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) { return asset->fullyInitialized(); })) {
-    Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save
+    // A receiver has used an asset before the others existed. So the migrators run now. If they fail, the next save
+    // reports that.
+    Status status;
     m_pMigrators->runIfNeeded(status, /*force*/ true);
   }
   const Irrevocable irrevocable;
@@ -304,9 +314,10 @@ void DocumentImpl::postOpen(bool isRoot) {
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
 
-// A load changes what the histories of the documents record, for a moment even when everything is loaded already.
+// Loads all entities of the documents. Even when everything is loaded already, this briefly changes what their
+// histories record.
 void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& all, Status& status) {
-  std::list<Writing> busy;  // no thread takes one meanwhile
+  std::list<Writing> busy;  // While these objects live, no other thread can take one of the documents.
   std::list<AutoSaveDisabler> noAutoSave;
   std::vector<Document*> documents;
   ScopedStatusMerger loading(status);

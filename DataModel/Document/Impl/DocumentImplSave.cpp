@@ -1,4 +1,5 @@
-// The steps of a save for one document: pre-save, write, then post-save, or cancel when a document of the save failed.
+// The steps in which a single document is saved: pre-save, write, and then post-save. If the save of another document
+// fails, cancelSave() replaces post-save.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -40,7 +41,7 @@ namespace Qv {
 namespace {
 constexpr const wchar_t* unknownException = L"Got an unknown exception when saving document.";
 
-// Whether the next open has to find a file for the version that a link names.
+// Whether the document has links to versions of cloud designs that the next open has to find.
 bool opensCloudDesigns(const LinkMgr& manager) {
   const LinkMgr::Links links = manager.allLinkInfos();
   return std::ranges::any_of(std::views::values(links), [](const std::shared_ptr<LinkInfo>& link) {
@@ -85,15 +86,16 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
   if (!m_backupVersion.is_nil()) m_previouslySavedVersions.push_back(std::exchange(m_backupVersion, {}));
-  // Two states of a file never have one version, whatever has changed the document: an undo or redo, or a mark that
-  // gave it no new one.
+  // Each saved state must have a version of its own. The document may still have the old version, after an undo or
+  // redo, or when it was marked as changed without a new version.
   if (m_pDocument->isDescendedFrom(m_currentVersion)) m_currentVersion = UuidGenerator::generateRandomUuid();
   m_previouslySavedVersions.push_back(m_currentVersion);
   if (m_pZipPackage) m_pZipPackage->setFilePath(m_absolutePath);
   prepareAssetFolders();
 }
 
-// When the path leads to another file now, relative links are led anew from there.
+// If a symbolic link in the path has changed, the path now leads to another file. Then relative links are adapted to
+// the new place.
 void DocumentImpl::followPath() {
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   const std::wstring before = mgr->pathsOf(m_pDocument).file;
@@ -117,7 +119,8 @@ bool DocumentImpl::prepareParentFolder(Status& status) const {
   return false;
 }
 
-// Folders are renamed when another asset has become the active one. Assets that will be written get a new preview.
+// Renames the folders of the assets if another asset is the active one now. Assets that will be written get a new
+// preview.
 void DocumentImpl::prepareAssetFolders() {
   for (Asset* const asset : collectAllAssets()) {
     if (asset->isAddInMissing()) continue;
@@ -141,8 +144,8 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     bool hasFiles = true;
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
-      // A document that comes back to its old path after a failed save as has made new copies of its external files. So
-      // the file there doesn't count as its own.
+      // After a failed saveAs(), a document may have got its old path back. But meanwhile it has made new copies of its
+      // external files. So the file at the path is treated like the file of another document.
       const bool isOwnFile = !m_bPathNew && m_pZipPackage->readsFileAt(m_absolutePath);
       if (!isOwnFile) hasFiles = m_pExternalFiles->releaseAllOf(base);
       m_pExternalFiles->setAside(externalRecordsOf(m_detachedAssets, base), base);
@@ -168,22 +171,23 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
   }
 }
 
-// Whether the package can change between XML and binary. It keeps its form when it holds anything that can't be written
-// anew, such as a closed asset, or that would have to migrate first.
+// Whether the package can change from XML to binary form, or back. It can't when it contains data that can't be written
+// again, such as a closed asset, or data that would need a migration first.
 bool DocumentImpl::canChangeForm() const {
   const ZipFolder* const root = m_pZipPackage->getRoot();
   if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
     return true;
   std::vector<Asset*> assets = collectAllAssets();
-  assets.insert(assets.end(), m_detachedAssets.begin(), m_detachedAssets.end());  // an undo may bring them back
+  // An undo may bring these assets back.
+  assets.insert(assets.end(), m_detachedAssets.begin(), m_detachedAssets.end());
   return m_pClosedAssets->all().empty() && !m_pMigrators->isNeeded() && !m_pMigrators->failure().isError() &&
          std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
            return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
          });
 }
 
-// An asset loses its marks when it is written. One that has a mark now was changed after that, or could not be written,
-// and the document stays changed with it.
+// Writing an asset clears its marks. If an asset is marked now, it was changed after that or could not be written. Then
+// the document still counts as changed.
 void DocumentImpl::markSaved() {
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, m_absolutePath);
   const std::vector<Asset*> assets = collectAllAssets();
@@ -193,7 +197,7 @@ void DocumentImpl::markSaved() {
   if (std::none_of(assets.begin(), assets.end(), isUnsaved))
     clearChange(/*newVersion*/ false);
   else
-    m_changeStamp = ++m_lastChangeStamp;  // An undo has to know that the others are in the file now.
+    m_changeStamp = ++m_lastChangeStamp;  // An undo must know that the other assets have been saved.
   m_bOnDisk = true;
   m_bPathNew = false;
   m_nPersistedVersion = Document::latestPersistedVersion();
@@ -243,7 +247,8 @@ Asset* DocumentImpl::toBeSavedActiveAsset() const {
 void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo,
                             bool inBackground) {
   context->postSave(status);
-  // The application may register more below, which the saved file still uses.
+  // This must come before the calls below, in which the application may register further files for deletion. These must
+  // be deleted later, since the saved file still uses them.
   if (context->isSaveAs())
     DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   else
@@ -255,7 +260,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   else
     markNeedsAutoSave();
   AutoSaveController::get()->documentHasBeenSaved(m_pDocument);
-  m_bDocumentSaving = false;  // A receiver of the event may save again.
+  m_bDocumentSaving = false;  // A receiver of the event may save the document again.
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
   event.setSaveWithReference(context->saveWithReference());
@@ -273,12 +278,14 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   ArchiveFolder::keepReferencedBy(collectAllAssets());
 }
 
-// The preview of the active asset goes to the same asset of another file, which keeps a version of this one.
+// Copies the preview of the active asset into the same asset of another file, which contains a version of this
+// document.
 bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
   QV_CHECK(boost::filesystem::exists(path), "bfs::exists(path)");
   Asset* const asset = activeAsset();
   if (!asset || !asset->adapter()) return false;
-  if (DocumentMgr::get()->document(path)) return false;  // Its next save would take this for another program's work.
+  // The open document would take the changed file for the work of another program.
+  if (DocumentMgr::get()->document(path)) return false;
   asset->adapter()->savePreview();
   ZipFolder* const own = asset->impl()->assetFolder(/*create*/ true);
   Status status;

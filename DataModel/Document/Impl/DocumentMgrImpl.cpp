@@ -24,8 +24,7 @@ std::wstring withSlashes(std::wstring path) {
   return path;
 }
 
-// The absolute path, in which each run of slashes is made one. A backslash is part of a name here, unless the path
-// begins with one.
+// The absolute path with single slashes. A backslash is a normal character of a name, unless the path begins with one.
 std::wstring genericKey(const std::wstring& path) {
   std::wstring key;
   key.reserve(path.size());
@@ -34,7 +33,8 @@ std::wstring genericKey(const std::wstring& path) {
   return key;
 }
 
-// The same for all paths that lead to a file: relative ones, with "..", through links.
+// The real path of the file. All paths that lead to a file have the same real path: relative paths, paths with "..",
+// and paths through symbolic links.
 std::wstring fileOf(const std::wstring& path) {
   const std::wstring file = realPathOf(path);
   return file.empty() ? path : file;
@@ -53,8 +53,9 @@ bool isOpenedForReference(const Document* document) {
   return document->impl()->ask([](const DocumentImpl& impl) { return impl.openedForReference(); });
 }
 
-// Whether the path leads to another file than the open one, whose path differs in letter case or slashes. With
-// `asSpelled` also when no file is there yet, and the drive finds the open one by its own spelling alone.
+// The path of an open document differs from `path` only in letter case or slashes. This function tells whether `path`
+// nevertheless means another file. With `asSpelled`, that is also so when there is no file at `path`, but one at the
+// open path.
 bool isAnotherFile(const std::wstring& path, const std::wstring& openPath, bool asSpelled) {
   boost::system::error_code error;
   if (boost::filesystem::exists(path, error)) return !boost::filesystem::equivalent(path, openPath, error);
@@ -63,7 +64,7 @@ bool isAnotherFile(const std::wstring& path, const std::wstring& openPath, bool 
 }
 
 DocumentMgrImpl::DocumentMgrImpl() {
-  DocumentEventSource::get();  // outlives the documents
+  DocumentEventSource::get();  // Makes sure that the event source lives longer than the documents.
   FSBasedDocROStatusEvalFactory::get()->registerToFactoryManager();
 }
 
@@ -147,7 +148,7 @@ void DocumentMgrImpl::removeOpeningDocument(Document* document) {
   m_openingDocuments.erase(document);
 }
 
-// The first document of a path keeps it.
+// Registers the document under its path, unless another document is registered there.
 void DocumentMgrImpl::filePath(Document* document, Filed& filed, const std::wstring& key, const std::wstring& file) {
   if (key.empty() || !m_documentsByPath.emplace(key, document).second) return;
   if (m_documentsByFile.emplace(file, document).second) filed.file = file;
@@ -167,7 +168,8 @@ void DocumentMgrImpl::unfilePath(const Document* document, Filed& filed) {
 
 void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& newPath) {
   const std::wstring key = genericKey(newPath);
-  const auto isFiledThere = [&] {  // as after most saves
+  // After most saves, the document is registered under the right paths already.
+  const auto isFiledThere = [&] {
     ScopedLock lock(m_lock, ScopedLock::eReader);
     const auto found = m_filed.find(document);
     return found != m_filed.end() && found->second.pathKey == key;
@@ -184,7 +186,7 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   const bool isFiled = found->second.pathKey == key;
   lock.release();
   leaveEndedContexts(formerPath);
-  // Another document has the path, by its text and by its hash: an alert for each.
+  // Two alerts, since the path and its hash are both taken.
   QV_CHECK(isFiled, "retValue.second");
   QV_CHECK(isFiled, "retValue2.second");
 }
@@ -289,8 +291,8 @@ Document* DocumentMgrImpl::document(unsigned index) const {
   return index < m_documents.size() ? m_documents[index] : nullptr;
 }
 
-// Other paths of the file find the document too. One in another letter case, or with backslashes, does only when no
-// file of its own has that spelling.
+// Also finds the document by other paths to its file. A path may differ in letter case or have backslashes, if no other
+// file has exactly this path.
 Document* DocumentMgrImpl::document(const std::wstring& path, bool asSpelled) const {
   if (path.empty()) return nullptr;
   const std::wstring key = genericKey(path), folded = withSlashes(key);
@@ -423,8 +425,8 @@ std::wstring DocumentMgrImpl::documentTimestamp(const Document* document) const 
   return found == m_filed.end() ? std::wstring() : found->second.timeStamp;
 }
 
-// The names are put together without the lock, since the application is asked for versions. The documents may be gone
-// by then.
+// The names are compared without the lock, since the application is asked for versions. Some of the documents may have
+// been closed by then.
 Document* DocumentMgrImpl::bestDocument(const std::wstring& pathOrName) const {
   const auto names = [](const DocumentImpl& document) { return document.names(); };
   if (Document* const document = this->document(pathOrName)) return document;

@@ -13,7 +13,7 @@ class XRefContext;
 class AutoSaveContext;
 class WriteToDiskSaveContext;
 
-// Distinct pointers in the order of their insertion. Only a walk takes longer when there are many.
+// A set of pointers that keeps the order of insertion. Inserting and searching stay quick when there are many.
 template <class T>
 class OrderedPointers {
 public:
@@ -37,9 +37,9 @@ private:
   std::unordered_map<const T*, typename std::list<T*>::iterator> m_places;
 };
 
-// One lock guards everything, also the life of the documents and assets: they leave the registry before they end. It is
-// taken before a document's and never held while an event is fired, a file is touched, the application is called or a
-// document is asked something that may lead back here.
+// One lock guards all members. It also guards the lives of documents and assets, since they are removed from the
+// registry before they are destroyed. It is taken before the lock of a document. Nobody may hold it while he fires
+// events, uses files, calls the application, or asks a document for something that may lead back here.
 class DocumentMgrImpl {
 public:
   DocumentMgrImpl();
@@ -47,53 +47,63 @@ public:
   DocumentMgrImpl(const DocumentMgrImpl&) = delete;
   DocumentMgrImpl& operator=(const DocumentMgrImpl&) = delete;
 
-  // Registration. A new identity makes it an unsaved document without a path.
+  // Registration. With `newIdentity`, the document becomes an unsaved one without a path.
   void addDocument(Document*, const std::wstring* path, bool newIdentity, const std::wstring& timeStamp);
   void remove(const Document*);
-  bool closeAll();  // those that others keep open go with the last of these; false: some are still in use
+  // Documents that are kept open by others are closed together with the last of these. False when some documents are
+  // still in use.
+  bool closeAll();
   struct Paths {
-    std::wstring path, file;  // the absolute one, and the real path of the file that it leads to
+    std::wstring path, file;  // The absolute path, and the real path of the file to which it leads.
   };
   void addOpeningDocument(Document*, Paths);
   void removeOpeningDocument(Document*);
-  void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index
-  // These two make a document that only an undo needs step aside. The first does so when an open has found one that
-  // differs from its files, and answers null then. The second does so at a path that another document is to have, and
-  // answers false when the document there can't give way.
+  // With an empty path, the document can't be found by a path any more.
+  void fixDocumentByPath(Document*, const std::wstring& newPath);
+  // These two deal with documents that only an undo needs. Such a document may have to step aside, so that its file can
+  // be opened again. unlessOutdated() does that when the found document differs from its files. Then it returns null.
+  // makeRoomAt() does it when another document needs the path. It returns false when the present document can't step
+  // aside.
   static Document* unlessOutdated(Document* found);
   bool makeRoomAt(const std::wstring& path, const Document* newcomer) const;
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
-  void fixDocumentByUrl(Document*);  // after a change of it
+  void fixDocumentByUrl(Document*);  // Call this after the document's URL has changed.
   void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);
 
-  // The lineage URL that an opening document was saved with tells whether its file is a copy. Asked once.
+  // The tag is the lineage URL with which an opening document was saved. It tells whether the file is a copy of another
+  // design. It can be asked only once.
   void setDocumentTag(const Document*, const std::wstring& tag);
-  bool consumeDocumentTag(const Document*, const std::wstring& lineageUrl);  // whether it needs a new identifier
+  // True when the document needs a new identifier.
+  bool consumeDocumentTag(const Document*, const std::wstring& lineageUrl);
   void removeDocumentTag(const Document*);
-  // The identifier is new at each open of the copy, but the same for all documents that stand for one file at the time.
+  // The identifier for documents that are opened from this copy. Each open gives a new one. But documents that are open
+  // from the same file at the same time share it.
   std::shared_ptr<const boost::uuids::uuid> identifierOfCopy(const std::wstring& file);
 
   void remap(const std::wstring& oldPath, const std::wstring& newPath);
 
-  // Whether the indexes agree and the open documents are sound. What is wrong goes into the report.
+  // Checks the registry and the open documents. Faults are added to the report.
   bool validate(bool alsoOpenedForReference, std::wstring& report) const;
 
   // Lookups
   std::vector<Document*> documents() const;
+  // Calls the function under the lock.
   template <class Look>
-  void forEachDocument(Look look) const {  // under the lock
+  void forEachDocument(Look look) const {
     const ScopedLock lock(m_lock, ScopedLock::eReader);
     for (Document* const document : m_documents) look(document);
   }
   unsigned documentCount() const;
   Document* document(unsigned index) const;
-  // The document of the file at the path, which may be in another letter case, as users type it. For a path that is
-  // about to be written, `asSpelled` finds only a document whose file would be overwritten.
+  // Finds the document whose file is at the path. Letter case may differ, since users type paths. With `asSpelled`, for
+  // a path that is about to be written, only a document whose file would be overwritten is found.
   Document* document(const std::wstring& path, bool asSpelled = false) const;
-  Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
-  static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
-  Paths pathsOf(const Document*) const;  // By which documentAt() finds it, or will when it is open; or empty.
-  std::uint64_t registrations() const;   // How many there have been so far.
+  // Finds the document only by exactly this path, without a system call.
+  Document* documentAt(const std::wstring& absolutePath) const;
+  static std::wstring fileKey(const std::wstring& path);  // The same key for all paths that lead to a file.
+  // The paths by which documentAt() finds the document, or will find it when it is open. Empty when there are none.
+  Paths pathsOf(const Document*) const;
+  std::uint64_t registrations() const;  // The number of registrations so far.
   std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -109,7 +119,8 @@ public:
   Document* bestDocument(const std::wstring& pathOrName) const;
   unsigned indexOf(const Document*) const;
   bool isValid(const Document*, bool acceptOpening) const;
-  bool delayClosing(const Document*) const;  // until removeCloseDelay; false: it is closing or closed
+  // Delays a close until removeCloseDelay() is called. False when the document is closing or closed.
+  bool delayClosing(const Document*) const;
 
   // Assets
   void addAsset(Asset*);
@@ -118,8 +129,9 @@ public:
   void removeLeakedAsset(const Asset*);
   bool isAssetInMemory(const Asset*) const;
   bool isAssetInMemory(const Asset*, unsigned sessionWideId) const;
+  // Calls the function under the lock.
   template <class Look>
-  void forEachAssetInMemory(Look look) const {  // under the lock
+  void forEachAssetInMemory(Look look) const {
     const ScopedLock lock(m_lock, ScopedLock::eReader);
     for (Asset* const asset : m_assetsInMemory.order()) look(asset);
   }
@@ -138,41 +150,43 @@ public:
   Document* create(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
   Document* create(const std::optional<boost::uuids::uuid>&);
 
-  // Opening, on any thread. A new document still needs its post-open step.
+  // Opening, on any thread. For a new document, postOpen() must still be called.
   Document* open(const FileRequest&, Status&, bool& alreadyOpen);
   Document* openForReference(const FileRequest&, Status&, bool& alreadyOpen);
-  // How those two find a document that is open already.
+  // These two find a document that is open already, for open() and openForReference().
   Document* findForOpen(const FileRequest&) const;
   Document* findForReference(const std::wstring& path, Status&, const std::shared_ptr<DocumentNode>&) const;
 
-  // Contexts, on the UI thread. A fresh copy still needs its post-open step; a promoted document counts as already
+  // Contexts, on the UI thread. For a new copy, postOpen() must still be called. A promoted document counts as already
   // open.
   XRefContext* xRefContext(const Document* contextDocument, bool create, int wantedNumber = 0);
-  bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
-  // Call it when no document has the path any more, or with an empty path when a document has gone, and with it its use
-  // of external files. Contexts that have ended then remove what they had to leave there.
+  // False when the old document had no context.
+  bool replaceContextDocument(const Document* oldContext, const Document* newContext);
+  // Call this when no document has the path any more. Call it with an empty path when a document has closed, which may
+  // have used external files. Contexts that have ended can then remove the files that they had to leave there.
   void leaveEndedContexts(const std::wstring& path);
-  // Keeps the work that killed processes have saved in contexts beside the files that the assembly references.
+  // If killed processes have saved work in contexts, this keeps it beside the files that the assembly references.
   static void rescueWorkOfContexts(const Document* assembly);
   Document* documentXA(const std::wstring& path, const std::wstring& context) const;
   Document* openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path, Document* parent, Status&,
                                bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
   bool canBePromotedForWrite(const Document*) const;
   bool updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain, Status&);
-  // Puts recovered documents back into the context of a recovered one above them, if they were edited or made there.
+  // Puts recovered documents back into the context of the recovered document above them, if they were edited or made
+  // there.
   void restoreContext(Document* contextDocument, Status&);
-  // The files of referenced documents that were recovered after a crash
+  // The files of referenced documents that were recovered after a crash.
   void addRecoveredXRefPath(const std::wstring&);
   void removeRecoveredXRefPath(const std::wstring&);
   std::set<std::wstring> recoveredXRefPaths() const;
 
-  // Copies and backups. A context serves one write; a failure is in the status and leaves the target as it was. The
-  // copy of a whole document gets its closed assets, too.
+  // Copies and backups. Each save context can be used for one write only. After a failure, the status tells the reason,
+  // and the target is as it was. A copy of a whole document contains its closed assets too.
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
                                  bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks,
                                  const Document* whole = nullptr);
   void saveToDocument(WriteToDiskSaveContext*, Status&);
-  // The first two steps of a backup, for whoever lets the UI thread go on between them and saves the package later.
+  // The first two steps of a backup. Between them the caller lets the UI thread continue. He saves the package later.
   void prepareBackup(AutoSaveContext&, Status&);
   void readBackup(AutoSaveContext&, Status&);
   std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
@@ -181,7 +195,8 @@ public:
 
 private:
   static std::vector<Asset*> _toBeCopiedSrcAssets(const std::vector<Asset*>&, bool includeHidden);
-  struct Filed {  // under which keys a document can be found
+  // The keys under which a document can be found.
+  struct Filed {
     std::wstring pathKey, file;
     std::uint64_t pathHash = 0;
     std::wstring timeStamp;
@@ -200,25 +215,30 @@ private:
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);
   void unfilePath(const Document*, Filed&);
-  auto withUrl(const std::wstring&) const;  // under the lock, in the order of registration
+  // The caller must hold the lock. The documents are in the order of registration.
+  auto withUrl(const std::wstring&) const;
 
   mutable LockWord m_lock;
-  std::deque<Document*> m_documents;          // in the order of registration; owned. Most close from an end.
-  std::deque<std::uint64_t> m_registrations;  // the number of each of those
+  // In the order of registration. Owned by the registry. Most documents are removed at an end of the list.
+  std::deque<Document*> m_documents;
+  std::deque<std::uint64_t> m_registrations;  // The registration number of each document.
   std::uint64_t m_nRegistrations = 0;
   std::unordered_map<const Document*, Filed> m_filed;
   std::map<Document*, Paths> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
   std::map<std::wstring, std::weak_ptr<const boost::uuids::uuid>> m_identifiersOfCopies;
-  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
-  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose files are still in use
-  std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
-  std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
-  std::unordered_map<std::wstring, Document*> m_documentsByFile;            // by the real path of the file
+  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;  // The keys are the context documents.
+  // Contexts that have ended, but whose files are still in use.
+  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;
+  std::unordered_map<std::wstring, Document*> m_documentsByPath;  // The keys are the paths in generic form.
+  // The hashes are the same for any letter case.
+  std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;
+  std::unordered_map<std::wstring, Document*> m_documentsByFile;  // The keys are the real paths of the files.
   std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;
   std::multimap<boost::uuids::uuid, Document*> m_documentsByUuid;
   std::multimap<std::wstring, Document*> m_documentsByLineageId;
-  std::map<std::pair<std::wstring, std::uint64_t>, Document*> m_documentsByUrl;  // and registration
+  // The key contains the registration number too.
+  std::map<std::pair<std::wstring, std::uint64_t>, Document*> m_documentsByUrl;
   OrderedPointers<Asset> m_assetsInMemory;
   OrderedPointers<Asset> m_leakedAssets;
   std::vector<Document*> m_leakedDocuments;

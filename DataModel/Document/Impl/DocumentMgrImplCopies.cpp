@@ -1,4 +1,4 @@
-// Writing assets to other places than their own document's package.
+// Writes assets to other places than the package of their own document.
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -19,10 +19,11 @@
 
 namespace Qv {
 namespace {
-// The documents of a copy. Nobody can close or take them meanwhile, and none is in the middle of a migration.
+// The documents that take part in a copy. Meanwhile nobody can close them or take them to another thread. It is an
+// error if one of them is in the middle of a migration.
 class CopiedDocuments {
 public:
-  // The path is that of the new file; empty when there is none.
+  // `path` is the path of the new file. Empty when no file is written.
   CopiedDocuments(const std::vector<Asset*>& assets, const std::wstring& path, Status& status) {
     for (const Asset* const asset : assets) add(asset->document(), path, status);
   }
@@ -122,7 +123,8 @@ std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asse
   documents.add(target, /*path*/ {}, copying);
   if (const std::wstring refusal = Occupation::refusal(Occupation::eEdit, target); !refusal.empty())
     copying.addError(refusal);
-  if (!copying.isError()) target->impl()->migrators().runIfNeeded(copying, /*force*/ true);  // the copies need none
+  // Done before the copy, since the copied assets need no migration.
+  if (!copying.isError()) target->impl()->migrators().runIfNeeded(copying, /*force*/ true);
   AssetCopier copier(all, target);
   if (all.empty() || copying.isError() ||
       !copier.copy(dropXAssetRefsOutsideCopy, copyBackReferenceLinks, std::move(generator), copying))

@@ -1,4 +1,4 @@
-// Checks of the registry and of the data of open documents.
+// Checks the registry and the data of open documents.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Document/Document.h"
@@ -73,7 +73,8 @@ bool DocumentMgrImpl::validate(bool alsoOpenedForReference, std::wstring& report
   const std::vector<Document*> all = documents();
   for (std::size_t i = 0; i < all.size(); ++i) {
     const Document* const document = all[i];
-    if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) {  // The check of an entity has closed it.
+    // The check of an entity has closed this document.
+    if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) {
       text += L"Invalid document [index: " + std::to_wstring(i) + L"]\r\n";
       valid = false;
       continue;

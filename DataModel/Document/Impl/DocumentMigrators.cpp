@@ -29,7 +29,8 @@ DocumentMigrators::~DocumentMigrators() = default;
 
 // The table
 
-// A type that only stands in for an unknown one has nothing to say about the document's numbers.
+// Makes the table of migrators. If the document's type is unknown here, another type only replaces it, and its numbers
+// mean nothing for the document.
 void DocumentMigrators::create() {
   m_pathBefore = m_pDocument->absolutePath();
   DocumentImpl* const document = m_pDocument->impl();
@@ -50,7 +51,7 @@ DocumentMigrator* DocumentMigrators::find(const std::string& name) {
   return static_cast<DocumentMigrator*>(migrator);
 }
 
-// The file says that the migrator has run, and an older program has added to it since.
+// Warns when the file says that a migrator has run, but an older program has added data for it since.
 void DocumentMigrators::warnOfUnusedWork(Status& status) const {
   if (m_pTable && m_pTable->hasUnusedWork())
     status.addWarning(
@@ -75,7 +76,8 @@ bool DocumentMigrators::isNeeded() const {
 
 // The run
 
-// The migration waits while an asset can't be completed now: it is not announced yet, or somebody is loading it.
+// The migration has to wait while an asset can't be initialized: because it isn't announced yet, or because somebody is
+// loading it.
 bool DocumentMigrators::canRunNow(bool force) const {
   const DocumentImpl* const document = m_pDocument->impl();
   if (m_stage != EStage::eWaiting || document->isClosing()) return false;
@@ -90,8 +92,8 @@ bool DocumentMigrators::canRunNow(bool force) const {
 }
 
 namespace {
-// Once the number of a migrator is stored, all assets count as converted. An asset that no save can write would never
-// be converted then.
+// When the number of a migrator is saved, all assets are treated as converted. But an asset with a missing add-in can't
+// be saved, so it would never be converted. That is an error.
 void checkAddIns(const Document* document, Status& status) {
   for (const Asset* const asset : document->impl()->collectAllAssets())
     if (asset->isAddInMissing())
@@ -112,11 +114,12 @@ void DocumentMigrators::runIfNeeded(Status& status, bool force) {
     if (!migrating.isError()) runReferencedDocuments(migrating);
   });
   if (!migrating.isError() && hasDueMigrator()) {
-    migrating += m_failure;  // they would meet half-converted data
+    migrating += m_failure;  // The migrators would find data that was only partly converted.
     checkAddIns(m_pDocument, migrating);
   }
 
-  const bool isLost = migrating.isError() && hasDueMigrator();  // what the assets have handed over goes unconverted
+  // Then the data that assets have handed over to the migrators isn't converted.
+  const bool isLost = migrating.isError() && hasDueMigrator();
   if (isNeeded && !migrating.isError() && !runMigrators(migrating)) return giveUp(migrating);
   if (isLost) return giveUp(migrating);
   m_stage = EStage::eNone;
@@ -132,12 +135,13 @@ void DocumentMigrators::runIfNeeded(Status& status, bool force) {
 void DocumentMigrators::initializeAllAssets(Status& status) {
   std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   QV_CHECK(AssetUtil::sortAssets(assets));
-  std::reverse(assets.begin(), assets.end());  // each before those that refer to it, otherwise in their order
+  std::reverse(assets.begin(), assets.end());  // Each asset comes before those that reference it.
   for (Asset* const asset : assets) {
-    if (!AssetUtil::isValidAsset(asset, false)) continue;  // a receiver has closed it
+    if (!AssetUtil::isValidAsset(asset, false)) continue;  // A receiver has closed the asset.
     ScopedStatusMerger initializing(status);
     asset->impl()->fullyInitializeIfNeeded(initializing);
-    asset->impl()->migrators().runDelayed(initializing);  // when its own initialisation has led here
+    // Needed if the initialization of this asset has called this function.
+    asset->impl()->migrators().runDelayed(initializing);
     if (!initializing.isError() || !asset->adapter() || !asset->adapter()->isRequiredForFileLoad()) continue;
     QV_ALERT(formatText(L"Failed to fully initialize asset: %1% Error : %2%", asset->name(), initializing.toString()));
     return;
@@ -152,13 +156,13 @@ void DocumentMigrators::runReferencedDocuments(Status& status) const {
 }
 
 void DocumentMigrators::runIfNeeded(const std::vector<Document*>& documents, bool force, Status& status) {
-  for (const Document* const document : documents)  // a migrator may close those that follow
+  for (const Document* const document : documents)  // A migrator may close the documents that follow.
     if (DocumentMgr::get()->isValid(document, /*acceptOpening*/ false))
       document->impl()->migrators().runIfNeeded(status, force);
 }
 
-// A number may be stored only together with what its migrator has changed. Nothing tells in which assets that is, so
-// all are marked.
+// Runs the migrators. Their numbers may be saved only together with their changes. Nobody knows which assets they have
+// changed, so all assets are marked.
 bool DocumentMigrators::runMigrators(Status& status) {
   if (!hasDueMigrator()) return true;
   m_stage = EStage::eRunningMigrators;
@@ -172,7 +176,7 @@ bool DocumentMigrators::runMigrators(Status& status) {
   return !status.isError();
 }
 
-// Objects of an asset that loads later may still ask for a migrator, so the table stays while there is such an asset.
+// The table is kept as long as some assets aren't loaded, since their entities may still ask for a migrator.
 void DocumentMigrators::dropAll() {
   m_bRequired = false;
   const Unrecorded unrecorded(m_nUnrecorded);
@@ -194,8 +198,8 @@ void DocumentMigrators::fail(const Status& status) {
 
 // Before a save
 
-// Assets that were only loaded have current members, but what migrators still have to convert lies in helpers, which no
-// save writes.
+// True while the migration hasn't finished. The members of loaded entities are in the current form. But the data that
+// migrators still have to convert is in helpers, which no save writes.
 bool DocumentMigrators::isUnfinished() const {
   const bool awaitsDocument = hasDueMigrator() || m_stage == EStage::eRunningMigrators;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
@@ -215,7 +219,7 @@ void DocumentMigrators::finish(Status& status) {
     finishing.addError(formatText(L"%1% can't be saved while it is being migrated.", m_pDocument->displayName()));
 }
 
-// Another place is allowed, so that the user's work can be rescued.
+// Writing to another place is allowed, so that the user can rescue his work.
 void DocumentMigrators::checkWriteAfterFailure(const std::wstring& path, Status& status) const {
   if (!m_failure.isError()) return;
   const std::wstring name = m_pDocument->displayName();

@@ -13,8 +13,8 @@ class DocumentImpl;
 class DocumentMigrator;
 class MigratorTable;
 
-// The migration of one document, which runs once, at the document's first use. Migration/Migrator.h tells the whole
-// way.
+// The migration of one document. It runs once, when the document is first used. Migration/Migrator.h describes all
+// steps.
 class DocumentMigrators {
 public:
   explicit DocumentMigrators(Document*);
@@ -22,32 +22,37 @@ public:
   DocumentMigrators(const DocumentMigrators&) = delete;
   DocumentMigrators& operator=(const DocumentMigrators&) = delete;
 
-  // What the stored file asks for. The numbers are those that it was written with, by module.
+  // Set by the reader of the file. maxNumbers() are the migrator numbers with which the file was written, by module.
   MaxMigratorNumbers& maxNumbers() { return m_maxNumbers; }
-  void require() { m_bRequired = true; }  // the document's own step, which loads all assets
+  void require() { m_bRequired = true; }  // The document itself must be migrated, which loads all its assets.
   bool concernsAllAssets() const { return m_bAllAssets; }
   void concernAllAssets() { m_bAllAssets = true; }
 
-  void create();                                    // once the file is read
-  DocumentMigrator* find(const std::string& name);  // null for an unknown name, and when the migration is over
+  void create();                                    // Call this when the file has been read.
+  DocumentMigrator* find(const std::string& name);  // Null for an unknown name, and when the migration has ended.
   const std::vector<std::string>& executed() const { return m_executed; }
-  void warnOfUnusedWork(Status&) const;  // after a load has handed entities to a migrator that won't run
-  void forgetEntities(const Asset*);     // which somebody has handed to a migrator
+  // Call this after a load, which may have handed over entities to a migrator that won't run.
+  void warnOfUnusedWork(Status&) const;
+  void forgetEntities(const Asset*);  // Drops the entities of this asset that were handed over to migrators.
 
-  void runIfNeeded(Status&, bool force);  // without force, a foreign CAD file waits for its asset
+  // Without `force`, the file of a foreign CAD program has to wait until its asset is loaded.
+  void runIfNeeded(Status&, bool force);
   static void runIfNeeded(const std::vector<Document*>&, bool force, Status&);
-  bool isNeeded() const;                                       // the document's own step is to come
-  bool isPending() const { return m_stage != EStage::eNone; }  // the document keeps its stored numbers
-  // Whether no asset may close before the next save: the numbers that this stores say that all assets have seen the
-  // migrators.
+  bool isNeeded() const;  // True while the document itself still has to be migrated.
+  // While this is true, the document keeps its stored migrator numbers.
+  bool isPending() const { return m_stage != EStage::eNone; }
+  // True when no asset may be closed before the next save. That save stores numbers which say that the migrators have
+  // converted all assets.
   bool needsAllAssets() const;
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // a migration is changing the document
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // True while a migration changes the document.
   bool isUnfinished() const;
-  void finish(Status&);  // before a write: completes what a load has begun; an error when that can't be done
+  // Call this before the document is written. It completes a migration that a load has begun. There is an error if that
+  // is impossible.
+  void finish(Status&);
 
-  void fail(const Status&);                            // the first reason counts
-  const Status& failure() const { return m_failure; }  // an error: the data is half converted
-  // An error for the file that the document came from, a warning for any other path.
+  void fail(const Status&);                            // Only the first reason is kept.
+  const Status& failure() const { return m_failure; }  // If this is an error, the data is only partly converted.
+  // Adds an error if the path is that of the document's original file, and a warning for other paths.
   void checkWriteAfterFailure(const std::wstring& path, Status&) const;
 
 private:

@@ -68,7 +68,8 @@ bool opensItsTarget(const LinkInfo& link) {
          link.linkType() != LinkMgmtType::ELinkType::eAuxiliary && link.linkType() != LinkMgmtType::ELinkType::eDerived;
 }
 
-// The link counts as resolved, but names no file, or one that can't be opened for the given reasons.
+// Reports a link that names no file, or a file that can't be opened for these reasons. The link itself counts as
+// resolved.
 void reportLinkWithoutFile(const LinkInfo& link, Status& status, const Status& reasons = {}) {
   const bool isRequired = link.linkType() == LinkMgmtType::ELinkType::eRequired;
   if (!isRequired) status += reasons;
@@ -83,7 +84,7 @@ void reportLinkWithoutFile(const LinkInfo& link, Status& status, const Status& r
   status.add(error);
 }
 
-// The nodes that a node of a relationship graph has for the links of its document.
+// The child nodes of a node in a relationship graph. There is one for each link of the document.
 class ChildNodes {
 public:
   explicit ChildNodes(const std::shared_ptr<DocumentNode>& node) {
@@ -112,7 +113,8 @@ DocumentNest::Request requestFor(LinkInfo& link, const std::shared_ptr<DocumentN
   return {path, LinkUtility::isReferencedFilePath(path) ? LinkMgrImpl::originalOf(link) : path, node};
 }
 
-// The design has been brought back for a recovered configuration member, which needs no link to it afterwards.
+// The configured design of a recovered configuration member was opened again. After that, the member needs no link to
+// it.
 void recoverConfiguredDesign(Document* member, const std::wstring& linkName, Document* design) {
   if (!design->isConfiguredDesign(true) || design->assets() == 0) return;
   design->impl()->isRecoveredFile(true);
@@ -176,7 +178,8 @@ bool DocumentNest::isHeldByOuterNest(const std::wstring& key) {
   for (const DocumentNest* nest = t_pRunningNest; nest; nest = nest->m_pOuter) {
     const auto found = nest->m_filesByPath.find(key);
     const File* const file = found == nest->m_filesByPath.end() ? nullptr : found->second;
-    if (!file || (!file->isRoot && file->state == File::eRead)) continue;  // it can give way
+    // This file can be replaced by the document that a receiver opens.
+    if (!file || (!file->isRoot && file->state == File::eRead)) continue;
     if (file->document || file->state == File::eRead) return !file->isRegistered;
   }
   return false;
@@ -259,7 +262,7 @@ void DocumentNest::findTargets(File& file) {
     Reference& reference = file.references.emplace_back(Reference{std::move(stored), link});
     if (!link || !opensItsTarget(*link)) continue;
     if (Document* const recovered = link->toDocument(); recovered && recovered->path().empty()) {
-      reference.target = &m_files.emplace_back();  // It was made in a context, and has no file.
+      reference.target = &m_files.emplace_back();  // The document was made in a context, and has no file.
       takeOpenDocument(*reference.target, recovered);
       continue;
     }
@@ -290,7 +293,8 @@ void DocumentNest::spreadFailures() {
 
 // Connecting
 
-// A copy stands for its original. A cloud design may well use an older version of itself.
+// Whether a reference to the target would close a cycle. A copy is treated like its original. Cloud designs are an
+// exception, because they may use older versions of themselves.
 bool DocumentNest::isCycle(const File& target) const {
   if (target.state != File::eRead) return target.state == File::eOnPath;
   return !target.document->isCloud() && m_originalsOnPath.contains(target.original);
@@ -338,7 +342,7 @@ void DocumentNest::connect(File& root) {
       root.status.addWarning(lackingMessage(*reference.link, file.document, lacking));
       target->isVersionTold = true;
     }
-    if (isAssetMissing) continue;  // Nothing would lock the document.
+    if (isAssetMissing) continue;  // Without the asset, nothing would lock the document.
     if (target->state == File::eRead)
       enter(*target);
     else
@@ -355,7 +359,8 @@ void DocumentNest::bind(File& file) {
         catchAndAlert([&] { recoverConfiguredDesign(document, reference.link->name(), reference.target->document); });
       continue;
     }
-    if (!DocumentMgr::get()->impl()->isAssetInMemory(stored.source)) continue;  // Receivers of events may erase assets.
+    // Receivers of events may have erased the asset.
+    if (!DocumentMgr::get()->impl()->isAssetInMemory(stored.source)) continue;
     if (reference.link) {
       if (reference.asset) reference.asset = reference.target->document->findInAllAsset(stored.targetAsset);
       stored.linkName = reference.link->name();
@@ -366,7 +371,7 @@ void DocumentNest::bind(File& file) {
         AppLogMgr::appLog(AppLogMgr::eWarning, linksToItselfMessage(document));
     }
     const bool isMissing = !reference.link || reference.link->status() == LinkMgmtType::ELinkStatus::eUnresolved;
-    if (isMissing && !reference.target && !stored.linkName.empty())  // A cycle has its own warning.
+    if (isMissing && !reference.target && !stored.linkName.empty())  // A cycle causes a warning of its own.
       AppLogMgr::appLog(AppLogMgr::eWarning,
                         nestMessage("CouldNotSetReferencedAssetInfo3", "Could not find referenced document\n"));
     XAssetRef* const added =
@@ -388,8 +393,8 @@ void DocumentNest::use(File& file) const {
   catchAndAlert([&] { file.document->impl()->postOpen(/*isRoot*/ false); });
 }
 
-// Links that are not followed open nothing, but take a target that is open anyway. Receivers of events may have removed
-// some of the references meanwhile.
+// Some links aren't followed by an open. But if their target is open anyway, the references get it here. Receivers of
+// events may have removed some references meanwhile.
 void DocumentNest::bindUnfollowed() {
   for (const Unfollowed& one : m_unfollowed) {
     if (!DocumentMgr::get()->impl()->isAssetInMemory(one.source)) continue;

@@ -1,15 +1,17 @@
 #pragma once
-// One call's opening of some files, the roots, with all that their assets reference.
+// Opens some files, the roots, and all documents that their assets reference. One object serves one call.
 //
-// 1. The files are read level by level, side by side. Each file is read once, and no worker waits for another.
-// 2. A file fails when it, or any file that it leads to, cannot be read. Nothing is registered up to here.
-// 3. From each root that is left, the caller's thread walks depth first in the order of the references. A document gets
-//    its references after those below it, and is registered when another one first uses it. A reference to a file on
-//    the walk's own path would close a cycle, and stays without a target.
-// 4. What was read but not reached goes again.
+// 1. The nest reads the files level by level, several at the same time. It reads each file once, and no worker waits
+//    for another.
+// 2. A file fails when it, or any file below it, cannot be read. Until here no document is registered.
+// 3. From each remaining root, the calling thread walks depth first in the order of the references. A document gets its
+//    references after the documents below it got theirs, and is registered when another document first uses it. A
+//    reference to a file on the path of this walk would close a cycle, so it gets no target.
+// 4. The nest deletes documents that it has read, but that this walk has not reached.
 //
-// Receivers of the events in steps 1 and 3 may open files themselves. The nest then takes their document in place of
-// the one that it has read. A root, or a file on the walk's path, cannot give way, so the receiver's open fails.
+// Receivers of the events in steps 1 and 3 may open files themselves. The nest then uses their document instead of the
+// one that it has read. But it can't do so for a root or for a file on the path of the walk. Then the receiver's open
+// fails.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/Status.h"
 
@@ -26,34 +28,37 @@ public:
   using Request = FileRequest;
   struct File;
   struct Reference {
-    DocumentImpl::PendingRefdAssetInfo stored;  // Without a source it only fetches a design for a crash recovery.
+    // In a crash recovery, this may only serve to fetch a configured design. Then it has no source.
+    DocumentImpl::PendingRefdAssetInfo stored;
     std::shared_ptr<LinkInfo> link;
     File* target = nullptr;  // Null when the open does not follow the link.
     Asset* asset = nullptr;
   };
   struct File {
     Request request;
-    std::wstring key;              // the registry's
+    std::wstring key;              // The key of the registry of documents.
     Document* document = nullptr;  // Null when the file has failed.
     std::wstring original;         // Its real path.
-    Status status;                 // For a root: the errors of all that failed below it, or its cycles.
+    Status status;                 // For a root, this has the errors of all files below it, and its cycles.
     bool isRoot = false;
     bool isRegistered = false;
-    bool isVersionTold = false;  // A warning tells that it isn't what a referrer was saved with.
+    bool isVersionTold = false;  // The user was warned that a referrer was saved with another version of this file.
 
     enum EState { eRead, eUnreadable, eFailedBelow, eOnPath, eConnected } state = eRead;
     std::vector<Reference> references;
     std::vector<File*> referrers;
-    std::optional<DocumentImpl::Busy> busy;  // No receiver of an event closes it while the nest runs.
+    // While the nest runs, this keeps receivers of events from closing the document.
+    std::optional<DocumentImpl::Busy> busy;
   };
 
   explicit DocumentNest(bool parallel) : m_bParallel(parallel) {}
-  const File& addRoot(Request);  // The file must not be open. Two paths of one file give one root.
-  // A root that no other root references is left to the caller to register and to post-open.
+  // The file must not be open yet. When two paths name the same file, there is only one root for them.
+  const File& addRoot(Request);
+  // If no other root references a root, the caller must register and post-open it.
   void open();
 
 private:
-  struct Unfollowed {  // A reference with an auxiliary or a derived link.
+  struct Unfollowed {  // A reference that the open does not follow, because its link is auxiliary or derived.
     Asset* source;
     std::wstring linkName;
     boost::uuids::uuid targetAsset;
@@ -74,10 +79,10 @@ private:
   void dropUnconnected();
 
   const bool m_bParallel;
-  const DocumentNest* m_pOuter = nullptr;  // whose event has started this one
+  const DocumentNest* m_pOuter = nullptr;  // The nest during which this one was started, by a receiver of an event.
   std::deque<File> m_files;                // The roots come first.
   std::size_t m_nRoots = 0;
-  std::unordered_map<std::wstring, File*> m_filesByPath;  // Also by the registry's key.
+  std::unordered_map<std::wstring, File*> m_filesByPath;  // The keys are paths, and also keys of the registry.
   std::unordered_multiset<std::wstring> m_originalsOnPath;
   std::vector<Unfollowed> m_unfollowed;
 };

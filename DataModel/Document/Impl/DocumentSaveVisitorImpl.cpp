@@ -50,7 +50,7 @@ std::vector<const Document*> children(const Document* document) {
   return targets;
 }
 
-// Of two reasons that say nearly the same, the first one stays.
+// Two reasons of the same kind give the first one. Two of different kinds give eMultipleReasons.
 Reason merged(Reason a, Reason b) {
   const auto isOf = [](Reason reason, Reason one, Reason other) { return reason == one || reason == other; };
   if (a == Reason::eNoReason || a == b) return b;
@@ -100,7 +100,7 @@ bool isReserved(const Document* document) { return ICollaborationDataStore::get(
 IDocumentSaveVisitorImpl::Outcome IDocumentSaveVisitorImpl::visit(const Document* document, unsigned depth) {
   const Outcome nothing{eNothingToSave, Reason::eNoReason};
   if (m_bDirectOnly && depth > 1) return nothing;
-  m_visited[document] = nothing;  // what a circle of links meets
+  m_visited[document] = nothing;  // This is the outcome that a cycle of links finds here.
   if (Occupation::isWithOtherThread(document)) return nothing;
   Outcome running = nothing;
   for (const Document* const child : children(document)) {
@@ -151,7 +151,8 @@ void IDocumentSaveVisitorImpl::addBlocking(const Document* parent, const Documen
   ofParent.insert(ofParent.end(), blocking.begin(), blocking.end());
 }
 
-// New documents are written just before the one that references them, and not at all when that isn't written.
+// New documents are written just before the document that references them. If that document can't be written, they
+// aren't written either.
 void IDocumentSaveVisitorImpl::settlePendingChildren(const Document* parent, const Outcome& outcome) {
   const auto pending = m_pendingChildren.extract(parent);
   if (!pending) return;

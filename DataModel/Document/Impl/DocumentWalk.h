@@ -1,6 +1,6 @@
 #pragma once
-// Walks over what lies below a document or an asset. Each is entered once, however many ways lead to it, also in a
-// cycle of links.
+// Functions that visit all documents or assets below another one. They visit each only once, even when several
+// references lead to it or the links form a cycle.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <set>
@@ -10,26 +10,26 @@
 namespace Qv {
 class Document;
 
-// The documents that a walk looks into. A worker's walk keeps them open: a close on the UI thread waits until the walk
-// ends, which takes far less time than a close waits at most.
+// The documents that a walk looks into. When a worker thread walks, this keeps them open: a close on the UI thread
+// waits for the end of the walk. That takes far less time than the limit for this wait.
 class WalkedDocuments {
 public:
   WalkedDocuments() = default;
   ~WalkedDocuments();
   WalkedDocuments(const WalkedDocuments&) = delete;
   WalkedDocuments& operator=(const WalkedDocuments&) = delete;
-  bool add(const Document*);  // false: it is closing or closed
+  bool add(const Document*);  // Returns false when the document is closing or closed.
 
 private:
   std::vector<const Document*> m_held;
 };
 
-// The open targets of the document's persistent links, in the order of the links' names. Auxiliary links never count;
-// when types are given, only links of those do.
+// The open targets of the document's persistent links, in the order of the links' names. Auxiliary links are left out.
+// If `types` is not empty, it has the only types of links to follow.
 std::vector<Document*> linkedDocuments(const Document* document, const std::set<LinkMgmtType::ELinkType>& types = {});
 
-// Appends the node and all that `children` leads to from it, each after its children. Entered ones are passed over. The
-// walk needs no stack of calls: a file may chain as many assets as it likes.
+// Appends to `done` the node and all nodes that `children` leads to, each after its children. Nodes in `entered` are
+// left out. There is no recursion, since a file may contain a very long chain of assets.
 template <class Node, class Entered, class Children>
 void walkInto(Node from, Entered& entered, std::vector<Node>& done, Children children) {
   if (!entered.insert(from).second) return;
@@ -63,6 +63,6 @@ std::vector<Document*> walkDocuments(const Document* root, Children children) {
   return walkFrom(const_cast<Document*>(root), children);
 }
 
-// The same along linkedDocuments().
+// Follows linkedDocuments(). The root comes last.
 std::vector<Document*> walkLinks(const Document* root, const std::set<LinkMgmtType::ELinkType>& types = {});
 }

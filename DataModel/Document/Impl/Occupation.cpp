@@ -17,25 +17,26 @@
 
 namespace Qv {
 namespace {
-// What an operation is about: a segment, an asset or a document, with what that lies in.
+// The segment, asset or document that an operation works on, and the objects that contain it.
 struct Subject {
-  const Document* document = nullptr;  // null for a standalone segment, and for a history without a document
+  const Document* document = nullptr;  // Null for a segment outside of documents, and for a history without a document.
   const Asset* asset = nullptr;
   const Segment* segment = nullptr;
   const TransactionMgr* history = nullptr;
-  const std::wstring* path = nullptr;  // of the file to be written
+  const std::wstring* path = nullptr;  // The file that the operation will write.
 
   const void* object() const {
     if (segment) return segment;
     return asset ? static_cast<const void*>(asset) : document;
   }
-  const Ownership* ownership() const {  // null: a standalone segment is for any thread
+  const Ownership* ownership() const {  // Null for a segment outside of documents, which any thread may use.
     if (document) return document->impl()->ownership().get();
     return history ? history->impl()->ownership().get() : nullptr;
   }
 };
 
-// The states. Each answers what to tell whoever has to wait for its end, or null when the subject is not in it.
+// One function for each state. It returns null if the subject is not in this state. Otherwise it returns the text that
+// tells the user why he has to wait.
 using Refusal = const wchar_t*;
 
 Refusal opening(const Subject& subject) {
@@ -50,16 +51,18 @@ Refusal saving(const Subject& subject) {
              : nullptr;
 }
 
-// A copy has put its own blob folders in the place of the assets', and would take a change for one that it has made
-// itself. What the package holds of a new copy can be read only by the load that completes that copy.
+// While an asset is copied, its blob folders are replaced by those of the copy. A change would then be made in the
+// copy, not in the asset.
+// A new copy must first be loaded completely. Only AssetCopier can do that.
 Refusal copying(const Subject& subject) {
-  if (subject.document) AutoSaveGate::pass(subject.document);  // most who ask are about to change it
+  // Most callers are about to change the document, so a backup that reads it has to end first.
+  if (subject.document) AutoSaveGate::pass(subject.document);
   const bool isCopying = subject.asset ? subject.asset->impl()->isBeingCopied()
                                        : subject.document && subject.document->impl()->isAnyAssetCopied();
   return isCopying ? L"This cannot be done while %1% is being copied. A task can do it afterwards." : nullptr;
 }
 
-// The entities of the asset go one after the other, and what is changed in it now is in no history.
+// The entities of the asset are deleted one after the other. No history would record a change of the asset now.
 Refusal losingAnAsset(const Subject& subject) {
   const bool isLosing = subject.asset ? subject.asset->impl()->isClosing()
                                       : subject.document && subject.document->impl()->isLosingAsset();
@@ -72,7 +75,7 @@ Refusal closing(const Subject& subject) {
   return isClosing ? L"This cannot be done any more: %1% is closing." : nullptr;
 }
 
-// Entities have their former states, or not yet, and what is changed now is in no history.
+// Some entities have their former states already, others don't. No history would record a change now.
 Refusal replaying(const Subject& subject) {
   return subject.history && subject.history->isDoingUndoRedoOrAbort()
              ? L"This cannot be done during an undo, a redo or an abort. A task can do it afterwards."
@@ -91,21 +94,22 @@ Refusal trimming(const Subject& subject) {
              : nullptr;
 }
 
-// The history deletes what the application has recorded in it, one after the other, and each destructor may call back.
+// The history deletes the objects that the application has recorded in it, one after the other. Each destructor may
+// call the library.
 Refusal forgetting(const Subject& subject) {
   return subject.history && subject.history->impl()->isForgetting()
              ? L"This cannot be done while the history of %1% lets go of what it holds. A task can do it afterwards."
              : nullptr;
 }
 
-// The other receivers, and whoever has fired the event, go on with its subject.
+// The other receivers of the event, and the code that has fired it, still use the subject.
 Refusal inEvent(const Subject& subject) {
   return Delivery::concerns(subject.object())
              ? L"This cannot be done from inside an event about %1%. A task can do it afterwards."
              : nullptr;
 }
 
-// A script's function may hear of any entity in the middle of a change.
+// A script's function may be called while an entity is being changed.
 Refusal inScript(const Subject& subject) {
   const void* const place = subject.segment ? static_cast<const void*>(subject.segment) : subject.document;
   return place && ScriptedCall::concerns(place) ? L"This cannot be done while a script's function hears of an entity."
@@ -144,8 +148,8 @@ Refusal sharedCopy(const Subject& subject) {
              : nullptr;
 }
 
-// Whether an undo may bring back a reference to the file at the path. It couldn't if the document itself were saved
-// there.
+// Whether an undo may bring back a reference to the file at the path. That would be impossible if the document itself
+// were saved there.
 bool mayReferenceAgain(const Document* document, const std::wstring& path) {
   return std::ranges::any_of(document->impl()->use().heldDocuments(), [&](const Document* held) {
     return LinkUtility::isSameFile(LinkUtility::originalPathOf(held), path) || LinkUtility::referencesFile(held, path);
@@ -159,7 +163,8 @@ Refusal referencesFile(const Subject& subject) {
              : nullptr;
 }
 
-// The table: a row for each state, a column for each operation in the order of EOperation. X: it has to wait.
+// The table has a row for each state, and a column for each operation in the order of EOperation. X means that the
+// operation has to wait for the end of the state.
 enum EAnswer : char { eGap, X, o };
 struct State {
   std::array<EAnswer, Occupation::eOperations> answers;
@@ -172,7 +177,7 @@ constexpr State states[] = {
     // |           |              close, close asset, set aside, close segment
     // |           |              |           transact, replay, follow
     // |           |              |           |        take away, stop transacting, fill
-    // first, as the others read what that thread may change
+    // This row must be the first: the other functions read data that the other thread may be changing.
     {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X}, ownedByOtherThread},
     {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o}, opening},
     {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o}, saving},
@@ -202,8 +207,9 @@ std::wstring nameOf(const Subject& subject) {
   return subject.segment ? ToIString(subject.segment->userName()) : std::wstring();
 }
 
-// For each operation the states that it has to wait for. Every request and every closing segment asks.
-using Column = std::array<Refusal (*)(const Subject&), std::size(states) + 1>;  // ends with a null
+// For each operation, the states that it has to wait for. The compiler makes this list, because every request and every
+// closing segment reads it.
+using Column = std::array<Refusal (*)(const Subject&), std::size(states) + 1>;  // The last element is null.
 constexpr auto columns = [] {
   std::array<Column, Occupation::eOperations> columns{};
   for (std::size_t operation = 0; operation < columns.size(); ++operation) {

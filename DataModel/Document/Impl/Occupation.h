@@ -1,13 +1,14 @@
 #pragma once
-// The one answer to "may this happen to the document now?".
+// Decides whether an operation on a document is possible now.
 //
-// An application calls back in from events, observers and hooks, and so in the middle of whatever the library does. The
-// table in Occupation.cpp has a row for each thing that a document can be in the middle of, and a column for each
-// operation that may have to wait for its end. An operation asks here before it has changed anything, and a refusal
-// becomes its error, its alert or its exception. Nothing else decides this.
+// Applications call the library from events, observers and hooks, and so while the library is working on a document.
+// The table in Occupation.cpp has a row for each kind of such work, and a column for each operation that may have to
+// wait for its end. Each operation asks here before it changes anything. A refusal becomes its error, its alert or its
+// exception. No other code decides this.
 //
-// Each document has one owner among the threads (Transactions/Impl/Ownership.h), the UI thread unless another one has
-// taken it, and all others are refused. A thread of the library's own may do what the thread may that it works for.
+// Each document belongs to one thread (Transactions/Impl/Ownership.h). This is the UI thread, unless another thread has
+// taken the document. All other threads are refused. A worker thread of the library has the rights of the thread that
+// it works for.
 #include <string>
 
 namespace Qv {
@@ -19,42 +20,45 @@ class TransactionMgr;
 class Occupation {
 public:
   enum EOperation {
-    eSave,        // into the document's own file
-    eSaveAs,      // as the file at another path; a copy ceases to be one
-    eCopy,        // of its assets, into another file or another document
-    eLend,        // to a backup, which reads it while the UI thread goes on
-    eEdit,        // by a request or a command, and meant to be saved
-    eCompute,     // by a request that only smudges, or is a preview
-    eRename,      // of an asset; no undo takes that back, and it needs its mark
-    eMove,        // to another path, without a save
-    eRelink,      // its entry into a context, or an edit of the links in its file
-    eClose,       // of the document
-    eCloseAsset,  // also an erase
-    eSetAside,    // of an asset that is marked for delete
+    eSave,        // Writes the document into its own file.
+    eSaveAs,      // Writes the document to another path. If it was a copy for a context, it no longer is one.
+    eCopy,        // Copies assets of the document into another file or document.
+    eLend,        // Lets a backup read the document, while the UI thread goes on.
+    eEdit,        // A change by a request or a command that the next save will write.
+    eCompute,     // A change by a request that only smudges the document, or that is a preview.
+    eRename,      // Renames an asset. No undo takes that back, so the asset must be marked as changed.
+    eMove,        // Gives the document another path without saving it.
+    eRelink,      // Moves the document into a context, or edits the links in its file.
+    eClose,       // Closes the document.
+    eCloseAsset,  // Closes or erases an asset.
+    eSetAside,    // Sets an asset aside that is marked for delete.
     eCloseSegment,
-    eTransact,         // any change of the history
-    eReplay,           // an undo or a redo, also of another document that takes this one along
-    eFollow,           // the next step of such a replay that is running
-    eTakeAway,         // by a command: entities go that somebody may be at work on
-    eStopTransacting,  // the end of the history
-    eFill,             // with a new asset, or with those that are not loaded yet
+    eTransact,         // Any change of the history.
+    eReplay,           // An undo or a redo, also one of another document that includes this one.
+    eFollow,           // The next step of an undo or redo that is already running.
+    eTakeAway,         // A command deletes entities, which other code may be using.
+    eStopTransacting,  // Ends the history.
+    eFill,             // Adds a new asset, or loads the remaining assets.
     eOperations
   };
 
-  // Why it can't be done now, and when it can; empty when nothing speaks against it.
+  // These functions return the reason why the operation is impossible now, and when it will be possible. The text is
+  // empty if nothing prevents the operation.
   static std::wstring refusal(EOperation, const Document*);
   static std::wstring refusal(EOperation, const Asset*);
   static std::wstring refusal(EOperation, const Segment*);
   static std::wstring refusal(EOperation, const TransactionMgr*);
-  // Also for a file that the document, or one below it, references: a save there would destroy that one.
+  // Also refuses a path of a file that the document references, directly or not, since a save there would destroy that
+  // file.
   static std::wstring refusalToWrite(EOperation, const Document*, const std::wstring& path);
 
-  // Whether another thread owns it. Then not even its marks can be read.
+  // Whether another thread owns the document. If so, the caller may not even read its change marks.
   static bool isWithOtherThread(const Document*);
-  // Whether the UI thread has handed it over, or is about to; to whichever thread. No backup reads it then.
+  // Whether the UI thread has handed the document over to another thread, or is about to do so. Backups leave out such
+  // documents.
   static bool isHandedOver(const Document*);
 
-  // The same for operations that answer no reason: an alert tells it.
+  // Returns whether the operation is possible. If not, an alert has the reason.
   template <class Subject>
   static bool permits(EOperation operation, const Subject* subject) {
     return isPermitted(refusal(operation, subject));

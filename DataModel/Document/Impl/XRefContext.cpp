@@ -39,8 +39,8 @@ bool failToCopy(Status& status, const std::wstring& path) {
   return failInContext(status, "ContextCopyFailed", "%1% could not be copied for editing in context.", path);
 }
 
-// Each save enters its version into the list that the file holds. So a file that contains the work of another file
-// lists that file's last version.
+// Whether the file contains saved work that the original lacks. Each save appends its version to the list of versions
+// in the file. So if the original contains the work, its list has the last version of the file.
 bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
   if (haveSameBytes(file, original)) return false;
   ClosedFileEditor savedFile(file), originalFile(original);
@@ -52,7 +52,8 @@ bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
          !std::ranges::count(ofOriginal, ofFile.back());
 }
 
-// Earlier releases put the copies of parts from several folders together into the temporary folder.
+// Whether the copy belongs to an original in another folder. Earlier releases put the copies of parts from several
+// folders into the temporary folder.
 bool isOfAnotherFolder(const std::wstring& file, const std::wstring& original) {
   if (LinkUtility::folderOfOriginal(file) != PathInfo::temporaryDirectory(/*create*/ false).wstring()) return false;
   ClosedFileEditor savedFile(file), originalFile(original);
@@ -60,8 +61,9 @@ bool isOfAnotherFolder(const std::wstring& file, const std::wstring& original) {
   return !saved || !present || saved->m_docIdentifier != present->m_docIdentifier;
 }
 
-// When a file beside a part was changed in the context, perhaps by a process that was killed, its copy isn't written
-// over. It stays, or is kept under another name when the original is newer.
+// Prepares the copying of a file that lies beside a part. Returns false if an existing copy must stay. An earlier
+// context may have changed that copy, perhaps in a process that was killed. If the original is newer, the changed copy
+// is kept under another name.
 bool makeRoomForNeighbour(const boost::filesystem::path& copy, const boost::filesystem::path& source) {
   boost::system::error_code error;
   if (boost::filesystem::symlink_status(copy, error).type() != boost::filesystem::regular_file ||
@@ -81,15 +83,15 @@ bool isPackage(const boost::filesystem::path& file) {
          ZipPackage::IsZipPackage(file.wstring());
 }
 
-// Removes a copy whose saved work is also in its original or in another version.
+// Removes a copy. All work saved in it must exist in its original or in another version.
 void removeKept(const boost::filesystem::path& copy) {
   MadeFiles::note(copy);
   MadeFiles::remove(copy);
   FilesOfCopy::remove(copy.wstring());
 }
 
-// Deletes the external files of copies that are gone, and what killed saves have left unfinished. What another copy
-// needs stays.
+// Deletes the external files of copies that no longer exist, and unfinished files of saves that were killed. Files that
+// another copy needs stay.
 void removeRest(const boost::filesystem::path& folder) {
   std::vector<boost::filesystem::path> files;
   boost::system::error_code error;
@@ -103,7 +105,7 @@ void removeRest(const boost::filesystem::path& folder) {
     else if (Zip::AsideFile::isOne(file.string()))
       Zip::AsideFile::removeIfAbandoned(file.string());
     else if (NetworkDrive::findReplaced((folder / file.stem()).string()) == file.string())
-      removeKept(file);  // The save has been killed when the new file was in place.
+      removeKept(file);  // The save was killed after the new file had replaced this one.
 }
 
 std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::path& folder) {
@@ -116,7 +118,8 @@ std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::p
   return packages;
 }
 
-// Each context, also one of another process, holds the lock for as long as it uses the folder.
+// Returns null when the folder is in use. Each context, also one in another process, holds the lock while it uses the
+// folder.
 std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& folder) {
   auto lock = std::make_unique<const FolderLock>(folder, std::chrono::milliseconds(0), FolderLock::eRefuse);
   return lock->isHeld() ? std::move(lock) : nullptr;
@@ -125,8 +128,8 @@ std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& fold
 
 bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original, bool amongCopies) {
   if (!lacksWorkOf(original, file)) return true;
-  // Another program may be keeping its own work beside the same original. The lock lets them take turns, so that each
-  // finds a free name. Where it can't be had, the work is kept all the same.
+  // Another program may be keeping work beside the same original. With the lock, only one at a time looks for a free
+  // name. If the lock isn't available, the work is kept nevertheless.
   const FolderLock turn(Path(original).parent_path(), std::chrono::seconds(10));
   std::wstring other;
   bool isKept = false;
@@ -143,8 +146,8 @@ void XRefContext::rescueSavedWork(const std::wstring& folderOfCopies, const Orig
   const Path copies(folderOfCopies);
   struct stat info {};
   if (::lstat(copies.c_str(), &info) != 0 || !S_ISDIR(info.st_mode)) return;
-  // On a local disk the number of links tells whether the folder has subfolders, which spares reading the names of all
-  // shared copies.
+  // On a local disk, the number of links shows whether the folder has subfolders. Then the names of all shared copies
+  // needn't be read.
   if (info.st_nlink == 2 && !NetworkDrive::holds(copies.string())) return;
   boost::system::error_code error;
   for (boost::filesystem::directory_iterator entry(copies, error), end; !error && entry != end; entry.increment(error))
@@ -155,7 +158,8 @@ void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
   const auto isAnyKnown = [&](const std::vector<Path>& files) {
     return std::ranges::any_of(files, [&](const Path& file) { return originals.contains(file.filename().wstring()); });
   };
-  if (!isAnyKnown(closedPackagesIn(folder))) return;  // Somebody may be about to lock a new folder.
+  // Locks the folder only if it contains such files. Another context may be about to lock a new folder.
+  if (!isAnyKnown(closedPackagesIn(folder))) return;
   const std::unique_ptr<const FolderLock> lock = lockIfFree(folder);
   if (!lock) return;
   for (const Path& file : closedPackagesIn(folder)) {
@@ -174,7 +178,7 @@ XRefContext::FileState XRefContext::stateOf(const Path& file) {
 }
 
 std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstring& original, Status& status) {
-  // A copy that the context has already keeps its place, although the original may have become read-only since.
+  // If the context has a copy already, the copy keeps its place, even if the original has become read-only since.
   for (const auto& [file, copy] : m_copies)
     if (copy.original == original && file.filename() == Path(source).filename()) return file.generic_wstring();
   const std::wstring shared = LinkUtility::getLocalFileVersion(
@@ -183,7 +187,7 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
     failToCopy(status, original);
     return {};
   }
-  // The real one: a project that is mounted by a symbolic link names the folder and its copies in two ways.
+  // The path must not contain symbolic links. Otherwise, the same folder could have two paths.
   const Path copies = LinkUtility::realPath(Path(shared).parent_path().wstring());
   const Path name = Path(source).filename();
   const bool canKeepWork = isWritableFolder(Path(original).parent_path());
@@ -199,7 +203,7 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
 XRefContext::Path XRefContext::lockFolderIn(const Path& copies, const std::function<bool(const Path&)>& hasRoom,
                                             Status& status) {
   Path folder;
-  // Another program may take a new folder at once, but hardly three in a row.
+  // Another program may lock a folder that was just made here. That hardly happens three times in a row.
   for (int number = m_number, made = 0; made < 3; ++number) {
     folder = copies / std::to_string(number);
     if (::mkdir(folder.c_str(), 0777) == 0) {
@@ -255,7 +259,8 @@ bool XRefContext::hasUnpublishedWork(const std::wstring& copy) const {
   return wasSavedSinceCopied(copy) && lacksWorkOf(m_copies.at(copy).original, copy);
 }
 
-// A package that this context did not put there was left by a process that was killed.
+// Whether the file may contain saved work. If this context hasn't made the file, it may come from a process that was
+// killed.
 bool XRefContext::mayHoldSavedWork(const Path& file, const Path& source) const {
   if (m_copies.contains(file)) return wasSavedSinceCopied(file.wstring());
   return isPackage(file) && !MadeFiles::areAsMade(file) && !haveSameBytes(file, source);
@@ -266,7 +271,8 @@ void XRefContext::removeFiles() {
   const bool isInUse = std::any_of(m_copies.begin(), m_copies.end(), isOpen);
   std::erase_if(m_copies, [&](const auto& entry) {
     const auto& [file, copy] = entry;
-    if (isInUse && (copy.original.empty() || isOpen(entry))) return false;  // A neighbour may belong to an open copy.
+    // The neighbour may belong to a copy that is open.
+    if (isInUse && (copy.original.empty() || isOpen(entry))) return false;
     remove(file, copy);
     return true;
   });
@@ -285,7 +291,7 @@ void XRefContext::documentLeft(const std::wstring& copy) {
 
 void XRefContext::remove(const Path& file, const Copy& copy) {
   if (copy.original.empty())
-    MadeFiles::remove(file);  // What the application has changed stays.
+    MadeFiles::remove(file);  // A file that the application has changed stays.
   else if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original))
     removeKept(file);
   else
@@ -302,9 +308,9 @@ void XRefContext::removeFolders() {
   });
 }
 
-// Documents may have been made in the folder, too. What others have put into the folder stays, and the folder with it.
-// The backup of a killed save is still as it was made, so it goes. In the temporary folder nothing tells where the
-// original is, so there saved work stays, too: an assembly with that part finds it.
+// Deletes the folder, unless it contains files of others. New documents may have been saved in the folder. Their work
+// is kept beside the original. This is impossible in the temporary folder, because nothing there tells where the
+// original is. So the documents stay there, and an assembly with such a part finds them.
 void XRefContext::removeFolder(const Path& folder) {
   const Path temporary = LinkUtility::realPath(PathInfo::temporaryDirectory(/*create*/ false).wstring());
   const bool isBesideOriginals = !PathInfo::subDirectoryOf(temporary, folder);

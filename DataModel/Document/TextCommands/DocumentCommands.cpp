@@ -15,7 +15,8 @@
 
 namespace Qv::DocumentCommands {
 namespace {
-// Gives a document the path for one save. That marks the document and gives all its assets new revisions.
+// Sets the path of the document for one save. This marks the document as changed and gives all its assets new
+// revisions.
 class Move {
 public:
   Move(Document* document, const std::wstring& path)
@@ -31,7 +32,8 @@ public:
     m_changeStamp = document->impl()->changeStamp();
   }
 
-  // The marks stay when a receiver of the save's events has changed the document meanwhile.
+  // Restores the old path, and also the marks, unless a receiver of the save's events has changed the document
+  // meanwhile.
   void takeBack() const {
     if (m_formerPath.empty()) return takePathAway();
     DocumentImpl* const document = m_pDocument->impl();
@@ -52,7 +54,7 @@ private:
     document->description(m_formerDescription);
     if (!document->nameFromPath()) return;
     document->documentName(m_formerName);
-    document->nameFromPath(true);  // Setting a name turns that off.
+    document->nameFromPath(true);  // The call before has reset this flag.
   }
 
   Document* const m_pDocument;

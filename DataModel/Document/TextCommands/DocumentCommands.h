@@ -1,14 +1,14 @@
 #pragma once
-// What the groups "DocumentMgt" and "PDocument" do alike.
+// The functions that the command groups "DocumentMgt" and "PDocument" share.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
 class Document;
 
 namespace DocumentCommands {
-Document* create(const TextCommandParameters& parameters);  // of the asset type in parameter 0; throws the reason
-// With the flags /DirtyAssets and /RunInBackground. An empty path means the document's own, which it also
-// has again after a failure.
+Document* create(const TextCommandParameters& parameters);  // Parameter 0 names the asset type. Throws on failure.
+// Supports the flags /DirtyAssets and /RunInBackground. If the path is empty, the document is saved to its own path. If
+// the save fails, the document gets its old path again.
 TextCommandResult save(Document* document, const std::wstring& path, const TextCommandParameters& parameters);
 TextCommandResult closeAll();
 }

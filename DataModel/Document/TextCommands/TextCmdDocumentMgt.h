@@ -1,5 +1,5 @@
 #pragma once
-// The commands of the group "DocumentMgt". Without a path they work on the document opened or created last.
+// The commands of the group "DocumentMgt". If no path is given, they use the document that was opened or created last.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {

@@ -1,4 +1,4 @@
-// The commands of the group "DocumentMgt" that write the latest document under another path.
+// The commands of the group "DocumentMgt" that save or copy the latest document to another path.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
@@ -28,7 +28,8 @@ private:
 TextCmdDocumentMgtSaveAs::TextCmdDocumentMgtSaveAs()
     : TextCommand(L"DocumentMgt", L"SaveAs", L"<path> Save the last opened document as the other document") {}
 
-// A save as writes every asset anyway; marks set here would only keep one that is damaged from being rescued.
+// This sets no change marks, since a "save as" writes all assets anyway. A mark would only prevent that a damaged asset
+// is rescued.
 TextCommandResult TextCmdDocumentMgtSaveAs::onExecute(const TextCommandParameters& parameters) {
   Document* const document = documentToWrite(parameters);
   Status status;

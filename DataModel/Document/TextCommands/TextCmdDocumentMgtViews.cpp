@@ -1,4 +1,4 @@
-// What is in memory, as texts.
+// The commands that describe open documents as text.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -45,7 +45,7 @@ std::wstring title(const Document* document, bool verbose) {
   return L"Document display name: " + document->displayName() + (document->openedForReference() ? L" (XREF)" : L"");
 }
 
-// The counts of one document or of all, in two lines.
+// Returns a text with the numbers of all segments and of the loaded ones. `segmentsLine` is its format.
 std::wstring segmentCounts(const std::vector<Document*>& documents, const std::wstring& segmentsLine) {
   unsigned segments = 0, loaded = 0;
   for (const Document* const document : documents)

@@ -4,7 +4,7 @@
 
 namespace Qv {
 namespace {
-// The word is given without the slash that the help shows.
+// The help shows the words "on" and "off" with a slash, but they are given without it.
 std::wstring switched(bool& isOn, const TextCommandParameters& parameters) {
   if (equalIgnoreCase(parameters[0], std::wstring(L"on"))) isOn = true;
   if (equalIgnoreCase(parameters[0], std::wstring(L"off"))) isOn = false;

@@ -1,5 +1,5 @@
 #pragma once
-// The commands of the group "HealthCheck". Each keeps a switch that nothing in the library reads.
+// The commands of the group "HealthCheck". Each sets a switch, but nothing in the library reads these switches.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {

@@ -14,7 +14,8 @@
 
 namespace Qv {
 namespace {
-// For commands that change or close a document: an id that names none must not hit another one.
+// For commands that change or close a document. An id that names no document is an error, so that the command can't
+// change another one.
 Document* namedOrLatest(const TextCommandParameters& parameters, unsigned index) {
   Document* document = Utility::getLatestDocument();
   if (!document) throw Exception(L"No document exists!");
@@ -24,7 +25,7 @@ Document* namedOrLatest(const TextCommandParameters& parameters, unsigned index)
   return document;
 }
 
-// For those that only read: the latest one also stands in for an id that names none.
+// For commands that only read. If the id names no document, they use the latest one.
 const Document* documentToRead(const TextCommandParameters& parameters) {
   const Document* const named = CommandHandles<Document>::find(parameters[0]);
   return named ? named : namedOrLatest(parameters, parameters.parameters());
@@ -37,7 +38,7 @@ Document* openForScript(const TextCommandParameters& parameters, Status& status)
   if (!document || parameters.hasFlag(L"NoGraphics")) return document;
   if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
   if (status.isError()) {
-    document->close();  // or a second try would find it open, and succeed
+    document->close();  // Otherwise, a second attempt would find the document open, and succeed.
     return nullptr;
   }
   document->isNoGraphics(false);

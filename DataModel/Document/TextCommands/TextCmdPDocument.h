@@ -1,5 +1,6 @@
 #pragma once
-// The commands of the group "PDocument", for scripts. They name a document by its handle or take the latest one.
+// The commands of the group "PDocument", for scripts. They name a document by its session-wide id, or use the latest
+// one.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {

@@ -31,7 +31,8 @@ void TestAddToRefdRWDocChainUnitTest::run() {
     const TestScratchFile file(LinkUtility::xRefFolderName + (L"/0/" + name), /*startClean*/ true, false);
     child->impl()->originalPath(L"original/path");
     child->impl()->path(file, /*dirtying*/ true);
-    child->impl()->contextDocumentForRWOpen(parentDoc);  // else the save takes it out of that folder
+    // Without this, the save would move the document out of that folder.
+    child->impl()->contextDocumentForRWOpen(parentDoc);
     utils.saveDocument(child);
   };
 

@@ -1,5 +1,5 @@
 #pragma once
-// Built-in tests of documents: lookups, copies of assets, the events of a save, and a load.
+// Built-in tests of documents. They cover lookups, copies of assets, the events of a save, and a load.
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {

@@ -1,5 +1,5 @@
 #pragma once
-// What the manifest in an asset's package folder says of the asset: "Manifest.dat" or "Manifest.xml".
+// The contents of an asset's manifest, the file "Manifest.dat" or "Manifest.xml" in its package folder.
 #include "DataModel/Migration/MigrationInfo.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -16,12 +16,12 @@ class XMLNode;
 class ZipFolder;
 
 struct AssetManifest {
-  struct Reference {  // to another asset
+  struct Reference {  // A reference to another asset.
     std::wstring linkName;
     boost::uuids::uuid targetAsset{};
     boost::uuids::uuid targetRevision{};
     unsigned useCount = 0;
-    unsigned linkType = 3;  // required
+    unsigned linkType = 3;  // The value of ELinkType::eRequired.
     boost::uuids::uuid physicalChange{};
   };
   struct StoredSegment {
@@ -45,12 +45,14 @@ struct AssetManifest {
   unsigned nextSegmentId = 0;
   std::vector<StoredSegment> segments;
 
-  static std::optional<AssetManifest> storedIn(ZipFolder&);  // in either form; none in a folder without one
+  // Reads the manifest of either form. The result is empty if the folder has none.
+  static std::optional<AssetManifest> storedIn(ZipFolder&);
 
-  bool read(const IBinaryReadStream*);  // false for a newer layout
+  bool read(const IBinaryReadStream*);  // Returns false if the manifest has a newer layout.
   void write(IBinaryWriteStream*);
 
-  void read(const XMLNode& root);  // of another version only its type and its numbers
-  void write(XMLDocument&) const;  // makes the root
+  // If another version has written the manifest, this reads only the asset's type and the version numbers.
+  void read(const XMLNode& root);
+  void write(XMLDocument&) const;  // Adds the root element to the XML document.
 };
 }

@@ -33,7 +33,8 @@ Asset* BinaryDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& st
   return nullptr;
 }
 
-// appStoreManifest = ignored i32, revision uuid, software version i32. It holds for the first asset as it was then.
+// appStoreManifest = ignored i32, revision uuid, software version i32. It is about the first asset, as it was when this
+// part was written.
 void BinaryDocumentStreamer::readAppStoreManifest() {
   const IBinaryReadStream* const stream =
       m_pDocument->impl()->zipPackage()->getRoot()->getPart(L"AppStoreManifest.dat");

@@ -100,7 +100,8 @@ bool ClosedFileEditor::commit() {
   if (m_changedParts.empty()) return true;
   const Document* const document = m_pOpening ? m_pOpening : DocumentMgr::get()->document(m_path);
   ZipPackage* const open = document ? document->impl()->zipPackage() : nullptr;
-  // A shared copy is made anew from its original, so what is written there without a save is nobody's work.
+  // A copy of a referenced file is made anew from its original. If only this class has written into the copy, the copy
+  // contains no work that must be kept.
   const bool isOwnCopy = LinkUtility::isReferencedFilePath(m_path) &&
                          LinkUtility::getContextFolderFilePath(m_path).empty() && MadeFiles::areAsMade(m_path);
   bool isOpenFromIt = false;

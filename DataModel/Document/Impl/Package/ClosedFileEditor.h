@@ -1,7 +1,7 @@
 #pragma once
-// Changes the root parts of a package on disk without opening it as a document: the record of the manifest is edited in
-// memory, and the file is replaced once, whole or not at all. When a document is open from the file, it goes on with
-// the new one, so that its next save doesn't take the edit for another program's.
+// Changes the manifest and other root parts of a package on disk, without opening it as a document. commit() replaces
+// the file. If that fails, the old file stays as it was. If a document is open from the file, it uses the new file from
+// then on, so that its next save doesn't report a change by another program.
 #include "DataModel/Document/Impl/Package/DocumentManifest.h"
 #include "Platform/Base/Status.h"
 
@@ -17,21 +17,23 @@ public:
   // `opening` is a document of that file that the document manager doesn't list yet.
   explicit ClosedFileEditor(const std::wstring& path, const Document* opening = nullptr);
   ~ClosedFileEditor();
-  static bool isWritable(const std::wstring& path);  // it exists and is not read-only
+  static bool isWritable(const std::wstring& path);  // True when the file exists and is not read-only.
 
   bool isOpen() const { return m_pPackage != nullptr; }
   bool hasManifestPart() const;
-  const Status& status() const { return m_status; }  // why the file could not be opened or saved
+  const Status& status() const { return m_status; }  // The reason why the file could not be opened or saved.
 
-  // Read at the first call. Null when the file has no binary manifest, or one of a layout that can't be written back.
+  // The first call reads the manifest. Null when the file has no binary manifest, or one of a layout that can't be
+  // written back.
   DocumentManifest* manifest();
-  const DocumentManifest* anyManifest();  // the same for readers, who can also use one in XML
-  static std::unique_ptr<const DocumentManifest> manifestIn(const ZipPackage&);  // for the package of an open document
+  const DocumentManifest* anyManifest();  // For callers that only read. This also returns an XML manifest.
+  // Use this for the package of an open document.
+  static std::unique_ptr<const DocumentManifest> manifestIn(const ZipPackage&);
   void manifestChanged() { m_bManifestChanged = true; }
   void setProperties(const std::string& json);
   void removeRedirections();
 
-  bool commit();  // saves the file if anything has changed; false when it could not be opened or saved
+  bool commit();  // Saves the file if anything has changed. Returns false when the file could not be opened or saved.
 
 private:
   const std::wstring m_path;

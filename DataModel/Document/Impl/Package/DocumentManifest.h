@@ -1,5 +1,5 @@
 #pragma once
-// What the manifest in the root of a package says of its document: "Manifest.dat" or "Manifest.xml".
+// The contents of a document's manifest, the file "Manifest.dat" or "Manifest.xml" in the root of its package.
 #include "DataModel/Links/LinkPersistence.h"
 #include "DataModel/Migration/MigrationInfo.h"
 #include "Platform/Streams/Streams.h"
@@ -17,14 +17,15 @@ class XMLNode;
 
 struct DocumentManifest {
   std::string m_geLibVersion;
-  std::string m_docTypeId;  // empty: no type, and none of the next three
+  std::string m_docTypeId;  // If this is empty, the document has no type, and the next three fields are empty.
   std::wstring m_docTypeName;
   std::wstring m_docTypeExtension;
   std::wstring m_docTypeDescription;
   boost::uuids::uuid m_docIdentifier{};
   boost::uuids::uuid m_versionGuid{};
   uint64 m_softwareVersion = 0;
-  unsigned m_nPersistedVersion = 0;  // of the layout, which a rewritten manifest keeps
+  // The version of the manifest's layout. A manifest that is written back keeps its layout.
+  unsigned m_nPersistedVersion = 0;
   MigratorNumbers m_maxMigratorNumbers;
   std::vector<boost::uuids::uuid> m_previousVersions;
   bool m_bHasLinks = false;
@@ -36,19 +37,23 @@ struct DocumentManifest {
   std::wstring m_documentName;
   std::wstring m_lineageSnapshot;
 
-  // The version that the file holds. Each save enters its own into the list, which is empty in a new copy of assets.
+  // The version of the document in the file. Each save appends its version to the list. In a new copy of assets the
+  // list is empty.
   const boost::uuids::uuid& lastVersion() const {
     return m_previousVersions.empty() ? m_versionGuid : m_previousVersions.back();
   }
 
-  // The links are the caller's: the function reads or writes them, beginning with whether there are any, and answers
-  // whether to go on. All other fields before them are there by then.
+  // A function of the caller that reads or writes the links, beginning with the flag whether there are any. It returns
+  // false to stop. When it is called, all fields that come before the links have been read or written.
   using Links = std::function<bool()>;
-  bool read(const IBinaryReadStream*, const Links&);  // false for a newer layout, or when the links ended it
+  // Returns false if the manifest has a newer layout, or if the function for the links has returned false.
+  bool read(const IBinaryReadStream*, const Links&);
   bool write(IBinaryWriteStream*, const Links&);
 
-  // In XML. Of another version only its numbers are read.
+  // The XML form. If another version has written the manifest, this reads only the document's type and the version
+  // numbers.
   void read(const XMLNode& root);
-  XMLNode write(XMLDocument&) const;  // makes the root, and answers the empty element that is for the links
+  // Adds the root element. Returns an empty element into which the caller writes the links.
+  XMLNode write(XMLDocument&) const;
 };
 }

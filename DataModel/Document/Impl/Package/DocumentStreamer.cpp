@@ -32,7 +32,8 @@ void track(const wchar_t* category, const std::string& errorCode, const std::wst
   if (!assetType.empty()) Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", assetType, "");
 }
 
-// An asset is saved into the folder of its name. Had it been read from another one, the file would then hold it twice.
+// Throws when two assets would share a folder or a guid. A save writes an asset into the folder with its name. If the
+// asset had been read from another folder, the file would then contain it twice.
 void checkPlaces(const std::map<const Asset*, const ZipFolder*>& readFrom) {
   std::set<boost::uuids::uuid> guids;
   for (const auto& [asset, folder] : readFrom)
@@ -107,7 +108,8 @@ bool DocumentStreamer::loadAssets(Status& status) {
     dumpError(L"", L"Error loading asset manifest", detail);
   };
   const ZipFolder* const root = m_pDocument->impl()->zipPackage()->getRoot();
-  std::vector<ZipFolder*> folders;  // the active asset's one may be renamed meanwhile
+  // This list is complete before any asset is read, since the folder of the active asset may be renamed then.
+  std::vector<ZipFolder*> folders;
   for (unsigned i = 0; i < root->folders(); ++i) folders.push_back(root->folder(i));
   std::map<const Asset*, const ZipFolder*> places;
   for (ZipFolder* const folder : folders) {
@@ -123,7 +125,7 @@ bool DocumentStreamer::loadAssets(Status& status) {
   return true;
 }
 
-// An asset that can't be edited for want of its add-in gives way to one that can.
+// If the add-in of the active asset is missing, another asset becomes the active one.
 bool DocumentStreamer::chooseActiveAsset(Status& status) {
   const std::vector<Asset*>& visible = m_pDocument->impl()->assets();
   if (!QV_CHECK(m_pDocument->activeAsset())) {
@@ -143,14 +145,14 @@ bool DocumentStreamer::chooseActiveAsset(Status& status) {
 // Saving
 
 namespace {
-// A part that could not be read is left alone until the application sets data in its place.
+// If a part could not be read, a save keeps it unchanged until the application sets new data.
 bool isToBeWritten(const JSONNode& data, bool& isUnreadable) {
   isUnreadable = isUnreadable && data == JSONNode();
   return !isUnreadable;
 }
 
-// Takes the folders of lost assets out of the package while that is written. The open document keeps these assets, as
-// they are in memory.
+// While an object of this class lives, the package lacks the folders of lost assets. The document keeps these assets in
+// memory.
 class WithoutLostAssets {
 public:
   explicit WithoutLostAssets(const Document* document) : m_root(*document->impl()->zipPackage()->getRoot()) {
@@ -186,7 +188,7 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   const JSONNode& references = *m_pDocument->impl()->componentReferenceData();
   if (isToBeWritten(references, m_pDocument->impl()->flags().referenceDataUnreadable))
     JsonDocReferenceUrnsStream(package->getRoot()).save(status, references);
-  // This comes after the last event, since a receiver may delete external files. The status names those that are
+  // This comes after the last event, since a receiver may delete external files. The status lists files that are
   // missing.
   for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
     if (!asset->impl()->isLost()) asset->impl()->moveExternalFiles(status);
@@ -200,8 +202,8 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   QV_ALERT("Error while saving zip package");
 }
 
-// What the next open would refuse must not replace a good file: each asset needs a folder of its own, and the manifest
-// there must have its name, by which the open finds that folder again.
+// Prevents that a good file is replaced by one that can't be opened. Each asset needs a folder of its own, and the
+// manifest in this folder must have the name of the asset, since the next open finds the folder by that name.
 void DocumentStreamer::checkBeforeReplace(Status& status) const {
   std::set<const ZipFolder*> folders{nullptr};
   std::set<boost::uuids::uuid> guids;
@@ -221,7 +223,7 @@ void DocumentStreamer::doSave(Status& status) {
   std::erase_if(all, [&](Asset* asset) {
     if (!asset->impl()->isLost()) return false;
     status.addWarning(asset->impl()->lostText());
-    asset->clearChange();  // no later save can write it either
+    asset->clearChange();  // No later save can write the asset either.
     return true;
   });
   bool hasAssets = !all.empty();
@@ -237,7 +239,7 @@ void DocumentStreamer::doSave(Status& status) {
     if (asset->segmentsLoaded())
       assets.push_back(asset);
     else if (QV_CHECK(asset->changeType() != EChangeType::eDirty))
-      asset->clearChange();  // nothing but its version is old, and stays so
+      asset->clearChange();  // The asset was to be saved only because its version is old. That can wait.
     else
       return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
   }

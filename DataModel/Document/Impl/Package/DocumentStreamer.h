@@ -1,5 +1,5 @@
 #pragma once
-// Moves a document between memory and its package. One object serves one load or one save.
+// Reads a document from its package, or writes it into the package. One object serves one load or one save.
 #include <functional>
 #include <memory>
 #include <string>
@@ -17,29 +17,32 @@ class DocumentStreamer {
 public:
   virtual ~DocumentStreamer();
 
-  struct AssetOrder {  // the names of the assets, in the order of the document
+  struct AssetOrder {  // The names of the assets, in the order that they have in the document.
     std::vector<std::wstring> visible, hidden;
   };
 
 protected:
-  virtual void doLoad(Status&);  // the manifests; makes the assets
-  // What binary and XML packages do in their own ways. The first answers false when there is no manifest. Failures may
-  // be thrown.
+  virtual void doLoad(Status&);  // Reads the manifests and makes the assets.
+  // The binary and the XML form implement these functions. They may throw.
+  // Returns false when there is no manifest.
   virtual bool doLoadDocumentManifest(AssetOrder&, Status&) = 0;
-  virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // null when the folder has none
+  virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // Null when the folder has no manifest.
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;
   virtual void doSaveDocumentManifest(Status&) = 0;
 
 public:
-  void load(Status&);  // failures that concern one stream may also be thrown
-  // The file is replaced at the very end, or not at all; `beforeReplace` is as for ZipPackage::save.
+  void load(Status&);  // May throw if one of the streams is damaged.
+  // If this fails, the old file stays as it was. For `beforeReplace` see ZipPackage::save.
   void save(Status&, const std::function<void()>& beforeReplace = {});
 
-  virtual std::wstring storedAssetName(ZipFolder*) const = 0;  // by its manifest; empty when there is none
-  static unsigned latestVersion();                             // of the manifests
-  static bool mayLack(const std::string& part);                // a file opens without a part of that name
-  static bool isLost(const ZipFolder&);                        // others have written over a part that a file needs
-  static bool hasManifest(const ZipFolder*, bool binary);      // of an asset, or of the document in the root
+  // The name of the asset in the folder's manifest. Empty when the folder has none.
+  virtual std::wstring storedAssetName(ZipFolder*) const = 0;
+  static unsigned latestVersion();               // The latest version of the manifests.
+  static bool mayLack(const std::string& part);  // Whether a file can be opened without a part of that name.
+  // Whether another program has overwritten a part that is necessary for opening the file.
+  static bool isLost(const ZipFolder&);
+  // The folder is that of an asset, or the root for the document's manifest.
+  static bool hasManifest(const ZipFolder*, bool binary);
   static bool packageHasBinaryManifest(const ZipPackage*);
 
   // Files to delete after the next save of a document: see ExternalLinkedFileMgr.h
@@ -47,19 +50,20 @@ public:
   static bool addPendingFileDeletion(const Document*, const std::wstring& path);
   static bool removePendingFileDeletion(const Document*, const std::wstring& path);
   static void deletePendingFiles(const Document*);
-  static void clearPendingFileDeletions(const Document*);  // the files stay
+  static void clearPendingFileDeletions(const Document*);  // Forgets the files without deleting them.
 
 protected:
   explicit DocumentStreamer(Document* document) : m_pDocument(document) {}
-  std::wstring message(const char* key, const char* text) const;  // in the user's language; "%1%" is the document
+  // Returns the text in the user's language. In the text, "%1%" stands for the name of the document.
+  std::wstring message(const char* key, const char* text) const;
   Document* const m_pDocument;
 
 private:
   void loadProperties();
-  bool loadAssets(Status&);  // false: one failed
+  bool loadAssets(Status&);  // Returns false if an asset could not be loaded.
   void checkBeforeReplace(Status&) const;
-  bool chooseActiveAsset(Status&);  // false: there is none
-  void doSave(Status&);             // segments, blobs and asset manifests
+  bool chooseActiveAsset(Status&);  // Returns false if the document has no visible asset.
+  void doSave(Status&);             // Writes the segments, the blobs and the manifests of the assets.
   void saveAssetManifest(Asset*, Status&);
   void saveDocumentManifest(Status&);
   void addMissing(Status&, const char* key, const char* text, const char* errorCode) const;
@@ -70,7 +74,7 @@ class DocumentStreamerFactory {
 public:
   static DocumentStreamerFactory& get();
   std::unique_ptr<DocumentStreamer> streamer(bool binary, Document*) const;
-  std::unique_ptr<DocumentStreamer> streamer(
-      Document*) const;  // of the form on disk; a new document takes the option's
+  // Chooses the form that the file has on disk. For a new document, an option decides.
+  std::unique_ptr<DocumentStreamer> streamer(Document*) const;
 };
 }

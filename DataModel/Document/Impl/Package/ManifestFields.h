@@ -1,6 +1,7 @@
 #pragma once
-// Lets one description of a manifest's fields both read and write it: fields(value) reads into the value or writes it.
-// Counts are u32; a uuid is the text of fromUuid.
+// With these two classes, one function can describe the fields of a manifest for both reading and writing. The call
+// fields(value) reads the value or writes it. Numbers of items are u32, and a uuid is stored as the text that
+// fromUuid() returns.
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
@@ -20,7 +21,7 @@ public:
   void operator()(uint64& value) { check(m_pStream->read(value)); }
   void operator()(std::string& value) { check(read(m_pStream, value)); }
   void operator()(std::wstring& value) { check(read(m_pStream, value)); }
-  void operator()(boost::uuids::uuid& value) {  // narrow and wide texts have the same bytes
+  void operator()(boost::uuids::uuid& value) {  // A narrow text and a wide text are stored in the same way.
     check(read(m_pStream, m_text));
     value = fromString(m_text);
   }
@@ -43,7 +44,7 @@ private:
   static void check(bool read) {
     if (!read) throwCorrupt("a manifest");
   }
-  unsigned count() {  // no item is smaller than four bytes
+  unsigned count() {  // Each item has at least four bytes, so a larger count than the stream allows is an error.
     unsigned count = 0;
     (*this)(count);
     check(count <= (m_pStream->size() - m_pStream->position()) / 4);

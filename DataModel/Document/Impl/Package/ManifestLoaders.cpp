@@ -39,7 +39,7 @@ namespace {
       Utility::forwardCompatibilityPrefix + savedBy);
 }
 
-// Names of cloud documents once carried their version: "Wheel v12".
+// Removes the version from the name of an old cloud document, such as "Wheel v12".
 std::wstring withoutVersion(const std::wstring& name) {
   const auto digits = name.find_last_not_of(L"0123456789");
   if (digits == std::wstring::npos || digits + 1 == name.size() || digits < 2) return name;
@@ -163,9 +163,10 @@ void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
   }
 }
 
-// References name segments by their ids, so no id may be there twice or be given to a segment that is made later.
+// References name segments by their ids. So no two segments may have the same id, and no later segment may get one that
+// is already in use.
 void settleSegmentIds(Asset* asset, unsigned storedNextId) {
-  constexpr unsigned limit = 1u << 31;  // far from the end of the counter
+  constexpr unsigned limit = 1u << 31;  // This leaves enough numbers for new segments.
   if (storedNextId >= limit) throwCorrupt("next segment id");
   std::set<unsigned> ids;
   for (unsigned i = 0; i < asset->segments(); ++i)
@@ -218,7 +219,7 @@ bool AssetManifestLoader::getAssetTypeId(ZipPart* manifest, std::string& typeId)
   const IBinaryReadStream* const stream = manifest;
   std::wstring dropped;
   stream->seek(0);
-  for (int i = 0; i < 3; ++i) read(stream, dropped);  // its name and guids
+  for (int i = 0; i < 3; ++i) read(stream, dropped);  // These are the asset's name and guids.
   read(stream, typeId);
   QV_CHECK(!typeId.empty(), "!strAssetTypeId.empty()");
   QV_CHECK(AssetTypeMgr::get()->assetType(typeId), "AssetTypeMgr::get()->assetType(strAssetTypeId)");

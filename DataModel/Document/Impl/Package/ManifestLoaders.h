@@ -1,6 +1,6 @@
 #pragma once
-// Read the manifests of a package into an opening document, or a document's manifest into a record. Files of a newer
-// layout throw.
+// Read the manifests of a package into a document that is being opened, or a document's manifest into a record. They
+// throw if the manifest has a newer layout.
 #include <string>
 #include <vector>
 
@@ -17,18 +17,19 @@ class ZipPart;
 
 class DocumentManifestLoader {
 public:
-  DocumentManifestLoader() = default;  // for the operations on records
+  DocumentManifestLoader() = default;  // Use this for the functions that work on records.
   DocumentManifestLoader(Document* document, const IBinaryReadStream* stream)
       : m_pDocument(document), m_pStream(stream) {}
-  void load(Status&);  // ends after the links when they fail
+  void load(Status&);  // If the links can't be read, the rest of the manifest isn't read either.
   const std::vector<std::wstring>& visibleAssetNames() const { return m_visibleAssetNames; }
   const std::vector<std::wstring>& hiddenAssetNames() const { return m_hiddenAssetNames; }
 
-  // For manifests of closed files, of the layouts 6 to 20. What is written back has the layout that was read.
+  // For the manifests of closed files with layouts 6 to 20. A manifest that is written back keeps its layout.
   static bool load(const IBinaryReadStream*, DocumentManifest&);
   static bool writeUpdatedLinkInfos(DocumentManifest&, IBinaryWriteStream*);
 
-  // What a manifest of any form means for the document: before its links are loaded, and afterwards.
+  // Set the fields of the document from a manifest of either form. Call applyHead() before the links are loaded, and
+  // applyTail() afterwards.
   static void applyHead(Document*, const DocumentManifest&);
   static void applyTail(Document*, const DocumentManifest&);
 
@@ -43,12 +44,13 @@ class AssetManifestLoader {
 public:
   AssetManifestLoader(Document* document, const IBinaryReadStream* stream, bool newGuids)
       : m_pDocument(document), m_pStream(stream), m_bNewGuids(newGuids) {}
-  Asset* load(Status&);  // the asset with its segments, of which only the meta data is read
+  Asset* load(Status&);  // Makes the asset with its segments. The data of the segments isn't read yet.
   static bool getAssetTypeId(ZipPart* manifest, std::string& typeId);
 
-  // The same from a manifest that has been read already, whatever its form.
+  // Does the same with a manifest that was read already. It may have either form.
   static Asset* load(Document*, AssetManifest, bool newGuids, Status&);
-  static const AssetType* assetType(const AssetManifest&);  // or a built-in one when no add-in has registered it
+  // Returns a built-in type if no add-in has registered the asset's type.
+  static const AssetType* assetType(const AssetManifest&);
 
 private:
   Document* const m_pDocument;

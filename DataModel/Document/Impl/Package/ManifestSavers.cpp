@@ -21,7 +21,8 @@
 
 namespace Qv {
 namespace {
-// What a migration has still to bring up to date keeps its numbers, or the migration would never run.
+// While data still waits for its migration, the old numbers are kept. Otherwise the next open would not run the
+// migration.
 MigratorNumbers migratorNumbers(MigratorNumbers numbers, const MaxMigratorNumbers& ofType, bool awaitsMigrators) {
   if (!awaitsMigrators)
     for (auto& [module, number] : numbers)

@@ -1,5 +1,5 @@
 #pragma once
-// Each writes one part of a package, from its start.
+// Each of these classes writes one part of a package, and replaces what the part contained.
 #include <string>
 
 namespace Qv {
@@ -28,7 +28,7 @@ public:
   AssetManifestSaver(IBinaryWriteStream* stream, Asset* asset) : IManifestSaver(stream), m_pAsset(asset) {}
   void doSave(Status&) override;
 
-  // What the manifest says, in either form. Without a context it is that of the asset's own package.
+  // The contents of the manifest for either form. Without a context, they are those for the asset's own package.
   static AssetManifest manifest(Asset*, SaveContext*);
 
 private:
@@ -41,8 +41,10 @@ public:
       : IManifestSaver(stream), m_pDocument(document) {}
   void doSave(Status&) override;
 
-  static DocumentManifest manifest(const Document*);            // for either form, but without the links
-  static void setType(DocumentManifest&, const DocumentType*);  // with its latest migrator numbers; it may be null
+  // The contents of the manifest for either form, without the links.
+  static DocumentManifest manifest(const Document*);
+  // Sets the type, which may be null, and its latest migrator numbers.
+  static void setType(DocumentManifest&, const DocumentType*);
 
 private:
   Document* const m_pDocument;
@@ -50,7 +52,7 @@ private:
 
 class PropertyStreamSaver : public IManifestSaver {
 public:
-  PropertyStreamSaver(IBinaryWriteStream*, Document*);  // null: an empty text
+  PropertyStreamSaver(IBinaryWriteStream*, Document*);  // Without a document, the part gets an empty text.
   PropertyStreamSaver(IBinaryWriteStream* stream, std::string text) : IManifestSaver(stream), m_text(std::move(text)) {}
   void doSave(Status&) override;
 

@@ -1,5 +1,6 @@
 #pragma once
-// Open or make the fixed parts of a package folder. A missing part or folder gives null.
+// Open or make the manifest, the properties and the redirections in a package folder. Null when the part or the folder
+// doesn't exist.
 #include <string>
 
 namespace Qv {
@@ -15,7 +16,7 @@ public:
   virtual ZipFolder* folder() = 0;
 
   IBinaryReadStream* openManifestStream();
-  IBinaryWriteStream* createManifestStream();  // removes the XML manifest: a folder has one
+  IBinaryWriteStream* createManifestStream();  // Also removes the XML manifest, since a folder has only one manifest.
   IBinaryReadStream* openPropertyStream();
   IBinaryWriteStream* createPropertyStream();
   IBinaryReadStream* openRedirectionsStream();
@@ -30,7 +31,7 @@ private:
 
 class DocManifestStreamCreator : public IManifestStreamCreator {
 public:
-  explicit DocManifestStreamCreator(Document*);  // the root of its package
+  explicit DocManifestStreamCreator(Document*);  // Uses the root of the document's package.
   explicit DocManifestStreamCreator(ZipFolder* folder) : m_pFolder(folder) {}
   ZipFolder* folder() override { return m_pFolder; }
 
@@ -40,7 +41,7 @@ private:
 
 class AssetManifestStreamCreator : public IManifestStreamCreator {
 public:
-  explicit AssetManifestStreamCreator(Asset*);  // its folder in the package being written or read
+  explicit AssetManifestStreamCreator(Asset*);  // Uses the asset's folder in the package that is being written or read.
   explicit AssetManifestStreamCreator(ZipFolder* folder) : m_pFolder(folder) {}
   ZipFolder* folder() override { return m_pFolder; }
 

@@ -1,5 +1,5 @@
 #pragma once
-// Open or make the zip package of a document.
+// Open or make the package file of a document.
 #include <memory>
 
 namespace Qv {
@@ -10,7 +10,7 @@ class ZipPackage;
 class IPackageCreator {
 public:
   virtual ~IPackageCreator();
-  virtual std::unique_ptr<ZipPackage> create(Document*, Status&) = 0;  // empty on failure
+  virtual std::unique_ptr<ZipPackage> create(Document*, Status&) = 0;  // Null on failure.
 };
 
 class OpenPackageCreator : public IPackageCreator {

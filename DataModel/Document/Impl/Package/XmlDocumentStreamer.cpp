@@ -20,7 +20,7 @@
 
 namespace Qv {
 namespace {
-// Refuses what another version has written.
+// Refuses files that another version has written.
 class VersionCheck {
 public:
   VersionCheck(unsigned version, std::uint64_t softwareVersion)
@@ -65,7 +65,7 @@ void ensureChangeGuid(Asset* asset) {
 }
 }
 
-// The numbers of a type that nobody has registered here say nothing.
+// The migrator numbers can't be checked when the document's type isn't registered.
 void XmlDocumentStreamer::checkVersions(const DocumentManifest& manifest) {
   const VersionCheck check(manifest.m_nPersistedVersion, manifest.m_softwareVersion);
   const DocumentType* const type = DocumentMgr::get()->documentType(manifest.m_docTypeId);
@@ -130,17 +130,20 @@ Asset* XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& statu
   manifest.read(stream.rootNode());
   checkVersions(manifest, m_pDocument->lastSavedSoftwareVersion());
   if (const AssetType* const standIn = AssetType::defaultCommonDataServerAssetType())
-    manifest.baseServerTypeId = standIn->identifier();  // for a type that nobody has registered
+    manifest.baseServerTypeId = standIn->identifier();  // This type is used if the asset's type isn't registered.
   Asset* const asset = AssetManifestLoader::load(m_pDocument, std::move(manifest), /*newGuids*/ false, status);
   stream.terminate(status);
   return asset;
 }
 
-// Saving. Only what is up to date gets here, so the numbers are those of the registered types.
+// Saving
+//
+// Only documents without open migrations are saved in this form. So the manifests get the migrator numbers of the
+// registered types.
 
 void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder*, Status& status) {
   ensureChangeGuid(asset);
-  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // the references store its guid
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // Each reference stores this guid of its target.
     if (Asset* const target = asset->refdAsset(i); target && target->document() == m_pDocument)
       ensureChangeGuid(target);
   XmlAssetManifestStream stream(asset);

@@ -7,7 +7,8 @@ namespace Qv {
 struct AssetManifest;
 struct DocumentManifest;
 
-// The manifests are "Manifest.xml". Nothing migrates in this form: what another version has written is refused.
+// Reads and writes manifests in the XML form, "Manifest.xml". This form has no migration, so files from other versions
+// are refused.
 class XmlDocumentStreamer : public DocumentStreamer {
 public:
   explicit XmlDocumentStreamer(Document* document) : DocumentStreamer(document) {}

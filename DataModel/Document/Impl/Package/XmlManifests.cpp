@@ -97,7 +97,7 @@ void readNumbers(const XMLNode& root, const MigratorNames& names, MigratorNumber
     numbers[attribute(item, names.module).asHStr()] = attribute(item, names.number).asUint32();
 }
 
-// Tabs stand between the names. One inside a name becomes another character that nobody types.
+// Tabs separate the names. A tab inside a name is replaced by this character, which nobody types.
 constexpr wchar_t tabInName = L'\x1f';
 
 std::wstring joined(const std::vector<std::wstring>& names) {

@@ -94,7 +94,8 @@ void AssetCopier::load(Status& status) {
     manifest.references.clear();
     Asset* const copy = AssetManifestLoader::load(m_pTarget, std::move(manifest), /*newGuids*/ false, status);
     copy->addLock(L"AssetCopier");
-    copy->impl()->isLoadingCopiedAsset(true);  // for the first one who uses it, which may be a receiver
+    // This must be set early, since receivers of events may use the copy before the load has ended.
+    copy->impl()->isLoadingCopiedAsset(true);
     copy->impl()->sourceAsset(written.source);
     m_copies[written.source] = copy;
     if (status.isError()) return;
@@ -112,13 +113,15 @@ void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& 
       std::max(LinkMgmtType::ELinkType(stored.linkType), link ? link->linkType() : LinkMgmtType::ELinkType());
   LinkMgrImpl* const links = link ? LinkMgr::get(m_pTarget)->impl() : nullptr;
   if (!reference.target) {
-    if (!link || LinkMgrImpl::leadsTo(*link, m_pTarget)) return;  // The target has lost that asset itself.
+    // The target document references its own asset here, but has lost it.
+    if (!link || LinkMgrImpl::leadsTo(*link, m_pTarget)) return;
     const std::wstring name = links->copyLink(*link, /*addUse*/ true)->name();
     copy->impl()->addAssetRef(nullptr, name, stored.targetAsset, stored.targetRevision, stored.useCount, linkType,
                               stored.physicalChange);
     return;
   }
-  if (!reference.target->impl()->belongsToDocument()) return;  // deleted or undone, though the reference stays
+  // The target is deleted or undone, but the reference still exists.
+  if (!reference.target->impl()->belongsToDocument()) return;
   Asset* target = reference.target;
   if (const auto copied = m_copies.find(target); copied != m_copies.end())
     target = copied->second;
@@ -133,7 +136,8 @@ void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& 
   if (link && !hadLink) ref->link()->takeAttributes(*link);
 }
 
-// The context has the indirect links that the written streams name; the documents of the sources have the rest.
+// The context has the indirect links that the written streams use. The other links come from the documents of the
+// sources.
 void AssetCopier::copyBackAndIndirectLinks(bool copyBackReferenceLinks) const {
   const auto carry = [&](const LinkMgr::Links& links) {
     for (const auto& [name, link] : links)
@@ -164,7 +168,8 @@ void AssetCopier::initializeCopies(Status& status) const {
   }
 }
 
-// A folder that stayed in the package would be an asset at the next open.
+// Removes the copies after a failure. If one of their folders stayed in the package, the next open would load it as an
+// asset.
 void AssetCopier::takeBack() const {
   const std::set<std::wstring> names(m_folderNames.begin(), m_folderNames.end());
   std::vector<Asset*> copies = m_pTarget->impl()->collectAllAssets();

@@ -1,6 +1,7 @@
 #pragma once
-// Copies loaded assets into an open document: writes them into its package, loads them from there, and gives the copies
-// their references and the document the links for them. All or nothing. One object serves one copy.
+// Copies loaded assets into an open document. It writes them into the document's package and loads the copies from
+// there. Then it gives the copies their references, and the document the links for these. If anything fails, all copies
+// are removed. One object serves one copy operation.
 #include "DataModel/Document/Impl/Package/AssetManifest.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Request/ChangeType.h"
@@ -20,9 +21,9 @@ public:
 
 private:
   struct Reference {
-    AssetManifest::Reference stored;  // with the guid that the target has in the document, if it is there
-    Asset* target;                    // null while it is not resolved
-    std::shared_ptr<LinkInfo> link;   // null when both ends will be in the document
+    AssetManifest::Reference stored;  // This has the guid of the target in the document, if the target is there.
+    Asset* target;                    // Null when the reference is unresolved.
+    std::shared_ptr<LinkInfo> link;   // Null when both assets will be in the same document.
   };
   struct Written {
     Asset* source;

@@ -32,7 +32,8 @@ std::wstring pathOfBackup(std::wstring name, const std::wstring& subFolder, Stat
   return (folder / name).generic_wstring();
 }
 
-// A backup copies folders of the stored package, so it has the form of that, whatever the next save will choose.
+// A backup contains copied folders of the stored package. So it must have the same form, even if the next save will
+// choose the other one.
 bool hasBinaryForm(const Document* document) {
   const ZipPackage* const package = document->impl()->zipPackage();
   if (package && DocumentStreamer::packageHasBinaryManifest(package)) return true;
@@ -57,8 +58,8 @@ void AutoSaveContext::initialize() {
   if (document()->isConfigMember()) addLinkToFactory();
 }
 
-// A member of a configured design is recovered together with the design that is edited in the same context. The
-// recovery removes this link again, so it is never one of the document's own.
+// A member of a configured design is recovered together with the design, if both are edited in the same context. This
+// link tells the recovery which design that is. The recovery removes the link again, so the document never keeps it.
 void AutoSaveContext::addLinkToFactory() {
   const Document* const factory = Utility::editedFactoryDocForSave(document());
   if (!factory || factory->contextDocumentForRWOpen() != document()->contextDocumentForRWOpen()) return;
@@ -77,11 +78,13 @@ const ZipFolder* AutoSaveContext::previousBackupAssetFolder(const std::wstring& 
   return folder ? folder : root->getFolder(assetName + Asset::activeSuffix() + Asset::folderExtension());
 }
 
-// An asset without a mark is as the last backup has it. When there was no backup, it is as its package has it, provided
-// that a save would leave it out, too. Records of external files hold only beside the backup that wrote them, so a
-// folder with such records isn't copied from there. The last backup may also be the only place that still holds an
-// asset whose data others have written over. An asset for which a receiver of assetSaving has made parts is written:
-// with new names each time, these would pile up in a copy.
+// Chooses the folder to copy for an asset, or null if the asset must be written:
+// - If the last backup contains the asset and nothing has changed since, the backup's folder is copied. But records of
+//   external files are valid only beside the backup that wrote them, so a folder with such records isn't copied.
+// - Without a backup, the folder in the document's package is copied, if a save would not write the asset either.
+// - If another program has overwritten the asset's data, the last backup may be the only place that still has it.
+// - An asset is written if a receiver of assetSaving has made parts for it. These parts get new names each time, so
+//   they would accumulate in a copied folder.
 const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
   if (!canBeWritten(asset)) {
     const bool isUseful = asset->impl()->isLost() && !asset->needsAutoSave();

@@ -1,20 +1,22 @@
 #pragma once
-// Writes a crash-recovery backup, which holds what a save of the document would, in the form of its package. Only
-// assets that have changed since the last backup or save are written; the others are copied. The context moves and
-// deletes no file: the new backup takes the place of the old one when its package is saved.
+// Writes a backup for crash recovery. It contains the same data as a save, in the form of the document's package. Only
+// assets that have changed since the last backup or save are written; the others are copied. This class moves and
+// deletes no files. The old backup is replaced when the new package is saved.
 #include "DataModel/Document/Impl/Writing/WriteToDiskSaveContext.h"
 
 namespace Qv {
 class AutoSaveContext : public WriteToDiskSaveContext {
 public:
-  // The file is "NAME.backup" in that sub-folder of the crash-recovery folder, which is made; while built-in tests run
-  // it is a scratch file. An empty name stands for a new random one.
+  // The backup becomes "NAME.backup" in that sub-folder of the crash-recovery folder. The constructor makes the
+  // sub-folder. If the name is empty, a random one is used. While built-in tests run, the backup is a scratch file.
   AutoSaveContext(Document*, const std::wstring& backupName, const std::wstring& subFolder, Status&);
 
-  void forced(bool forced) { m_bForced = forced; }  // every loaded asset is written
-  // The last backup of this document object since its last save, if there is one. It is only read.
+  // When this is set, all loaded assets are written, even unchanged ones.
+  void forced(bool forced) { m_bForced = forced; }
+  // The last backup of this document since its last save, if there is one. This class only reads from it.
   void previousBackup(std::shared_ptr<ZipPackage> package) { m_pPreviousBackup = std::move(package); }
-  const ZipFolder* previousBackupAssetFolder(const std::wstring& assetName) const;  // null when there is none
+  // Null when there is no previous backup, or when it doesn't contain the asset.
+  const ZipFolder* previousBackupAssetFolder(const std::wstring& assetName) const;
   bool isBinary() const override { return m_bBinary; }
 
 protected:

@@ -1,6 +1,6 @@
 #pragma once
-// Writes a document with its computed results into a file that stands for the same document: identifier, name and
-// properties are kept.
+// Writes a document with its computed results into another file. The file represents the same document, so it keeps the
+// identifier, the name and the properties.
 #include "DataModel/Document/Impl/Writing/WriteToDiskSaveContext.h"
 #include "DataModel/Links/LinkMgr.h"
 
@@ -12,7 +12,7 @@ public:
     m_bSkipPreviews = skipPreviews;
   }
 
-  // The file is opened as a copy, whose links are followed from its original.
+  // The new file is opened as a copy, and the links of a copy are relative to its original.
   std::wstring linkBase() const override { return LinkMgr::get(document())->sourceDocPath(); }
 };
 }

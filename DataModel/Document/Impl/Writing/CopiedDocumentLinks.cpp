@@ -20,7 +20,8 @@ void followCopiedTarget(LinkInfo& auxiliary, const LinkInfo& leading) {
   auxiliary.resolvedToPath(leading.resolvedToPath());
 }
 
-// A document opened for reference is a copy of its file; the original keeps its own paths.
+// Updates the same links in the original file of a document that was opened for reference. These links keep their
+// paths.
 void updateOriginalFile(const Document& document, const LinkRecords& changed) {
   const std::wstring& original = document.originalPath();
   LinkRecords stored;

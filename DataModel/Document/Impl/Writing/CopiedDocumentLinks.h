@@ -3,8 +3,8 @@
 namespace Qv {
 class Document;
 
-// For a copied document, whose links were led to copies of their targets and remember the former targets. Auxiliary
-// links that still lead to a former target are led to its copy as well, in the document and in all that it references,
-// in memory and in their files. A failure only raises an alert.
+// Call this for a copied document whose links now point to copies of their targets. Auxiliary links may still point to
+// the former targets. This changes them to the copies, in the document and in all documents that it references, in
+// memory and on disk. A failure only causes an alert.
 void fixAuxLinksForCloudCopy(const Document*);
 }

@@ -23,15 +23,15 @@ namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 
-// The paths of the backup files that the running saves keep. Only the UI thread saves.
+// The paths of the backup files of the running saves. Only the UI thread saves documents, so there is no lock.
 std::set<std::wstring>& backupsInUse() {
   static std::set<std::wstring> paths;
   return paths;
 }
 
-// Deletes a backup that a killed save of this document has left, and answers whether it was one. A save deletes its
-// backup before it replaces the document's file, so what is left is a second name of that file. A copy is somebody
-// else's, and so is a second name that no save has noted.
+// Deletes a backup of this document that was left when a save was killed. Returns whether the file was such a backup. A
+// save deletes its backup before it replaces the document's file. So a backup that was left is a second name (hard
+// link) of that file, and the save has noted it. Any other file belongs to somebody else and stays.
 bool removeLeftOver(const std::wstring& backup, const Document* document) {
   boost::system::error_code error;
   return bfs::equivalent(backup, document->absolutePath(), error) && MadeFiles::remove(backup);
@@ -39,14 +39,15 @@ bool removeLeftOver(const std::wstring& backup, const Document* document) {
 
 bool isOpenDocument(const std::wstring& path) { return DocumentMgr::get()->document(path) != nullptr; }
 
-// A long stem loses its end. What is left leaves room for the names of the files that belong to a document.
+// If the name would be too long, this cuts the end of the stem. The limit leaves room for the longer names of the files
+// that belong to a document.
 std::wstring pathBeside(const bfs::path& file, std::wstring stem, const std::wstring& ending) {
   constexpr std::size_t mostBytes = 240;
   while (stem.size() > 1 && ToHString(stem + ending).size() > mostBytes) stem.pop_back();
   return (file.parent_path() / (stem + ending)).generic_wstring();
 }
 
-// "Part.bak" for "Part.ovx"; when that is the place of something else "Part.ovx.bak", "Part.ovx.2.bak" and so on.
+// Returns "Part.bak" for "Part.ovx". If that name is taken, it returns "Part.ovx.bak", then "Part.ovx.2.bak" and so on.
 std::wstring backupPathFor(const Document* document) {
   const bfs::path file = document->absolutePath();
   for (unsigned number = 0;; ++number) {
@@ -58,8 +59,9 @@ std::wstring backupPathFor(const Document* document) {
   }
 }
 
-// A save replaces the file and never writes into it, so a second name of the file is as good as a copy. What lies under
-// the name must be writable, so a read-only file is copied. False when somebody has taken the name.
+// Gives the file a second name (a hard link). That is as good as a copy, because a save replaces the file and never
+// writes into it. A read-only file is copied instead, since the file under the new name must be writable. Returns false
+// when the name is already taken.
 bool keepAs(const std::wstring& path, const std::wstring& name) {
   const bool isReadOnly = OS::platformIsReadOnly(path);
   boost::system::error_code error;
@@ -71,15 +73,14 @@ bool keepAs(const std::wstring& path, const std::wstring& name) {
   return !error;
 }
 
-// The name is noted before it is given, so that a killed process leaves no backup that looks like a user's. When
-// somebody else has taken it first, perhaps for this very file, the note goes again, unless it is that of another
-// process.
+// Notes the backup's name before the backup is made. So if the process is killed, the backup can't be taken for a file
+// of the user. If another program has taken the name first, the note is removed, unless it belongs to another process.
 bool keepAsBackup(const std::wstring& path, const std::wstring& name) {
   const std::wstring file = fileBehindLink(path);
   const bool isOfOther = MadeFiles::isNoted(file, name);
   MadeFiles::note(file, name);
   const bool isKept = keepAs(path, name);
-  if (isKept) MadeFiles::note(name);  // it may be a copy
+  if (isKept) MadeFiles::note(name);  // The backup may be a copy instead of a hard link, so it needs a note of its own.
   if (!isKept && !isOfOther) MadeFiles::forget(file, name);
   return isKept;
 }
@@ -132,7 +133,8 @@ void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
   if (!m_pRootDocument->impl()->zipPackage()->readsFileAt(path)) m_pRootDocument->impl()->followPath();
   m_bWasPathFree = !bfs::exists(path);
-  if (!m_pRootDocument->isOnDisk() || m_bWasPathFree) return;  // somebody may have moved it away
+  // If there is no file, another program may have moved it away.
+  if (!m_pRootDocument->isOnDisk() || m_bWasPathFree) return;
   std::wstring backup;
   do backup = backupPathFor(m_pRootDocument);
   while (!keepAsBackup(path, backup));
@@ -143,7 +145,7 @@ void DocumentSaveContext::backupDocument() {
 void DocumentSaveContext::beforeReplace(bool isOwnFile) {
   if (!isOwnFile) keepOtherVersion();
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
-  m_bBackupRemoved = MadeFiles::remove(m_backupPath);  // the end of the save tries again, and reports
+  m_bBackupRemoved = MadeFiles::remove(m_backupPath);  // If this fails, endBackup() tries again and reports the error.
 }
 
 void DocumentSaveContext::keepOtherVersion() {
@@ -152,8 +154,8 @@ void DocumentSaveContext::keepOtherVersion() {
                                (m_bWasPathFree && bfs::exists(path)) ||
                                (m_bSparesWorkOfOthers && !m_bSaveAs && hasWorkOfOthers(path, m_pRootDocument));
   if (!hasOtherVersion) return;
-  // A copy for a context is nobody's work while it is as it was made, and under another name it would lose its external
-  // files.
+  // An unchanged copy for a context contains no work that must be kept. Under another name it would also lose its
+  // external files.
   if (!LinkUtility::getContextFolderFilePath(path).empty() && MadeFiles::areAsMade(path)) return;
   m_otherVersionPath = keepAsOtherVersion(path, path);
 }
@@ -178,14 +180,16 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
         m_pRootDocument->path(), m_otherVersionPath));
   if (!m_otherVersionPath.empty() && !m_bFileReplaced &&
       haveSameBytes(m_otherVersionPath, m_pRootDocument->absolutePath())) {
-    MadeFiles::note(m_otherVersionPath);  // not before: it was the work of others
+    // Until now this file had to be kept, since it may contain the work of others.
+    MadeFiles::note(m_otherVersionPath);
     MadeFiles::remove(m_otherVersionPath);
   }
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
-    // When somebody has written into the file during the save, the backup is the only name that this work has left.
+    // If another program has written into the file during the save, its work now exists only in the backup. So the
+    // backup stays.
     if (!m_bBackupRemoved && !MadeFiles::remove(m_backupPath) && MadeFiles::areAsMade(m_backupPath))
-      bfs::remove(m_backupPath);  // fails again, and tells the reason
+      bfs::remove(m_backupPath);  // This fails again, and its exception has the reason.
     backupsInUse().erase(m_backupPath);
     m_backupPath.clear();
   } catch (const std::exception& e) {
@@ -200,7 +204,7 @@ void DocumentSaveContext::postSave(Status& status) {
     QV_CHECK(!marks.asset->impl()->isMigrated(), "!pAsset->impl()->isMigrated()");
 }
 
-// The file may have been replaced before another document of the save failed.
+// The document's file may have been replaced already, before the save of another document failed.
 void DocumentSaveContext::cancelSave(Status& status) {
   endBackup(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.");
   restoreAssets();
@@ -208,7 +212,7 @@ void DocumentSaveContext::cancelSave(Status& status) {
   if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
-// An asset that has a mark now was changed by a receiver or was not written.
+// An asset that has a mark was changed by a receiver, or has not been written. Its mark stays.
 void DocumentSaveContext::restoreAssets() {
   for (const AssetMarks& marks : std::exchange(m_assets, {})) {
     if (marks.asset->changeType() == EChangeType::eClean) marks.asset->impl()->restoreChange(marks.change);

@@ -1,6 +1,6 @@
 #pragma once
-// Accompanies the save of one document: a backup of its file while the save runs, and the change marks that come back
-// when it fails. The file itself is replaced whole or not at all, so the backup is never put in its place.
+// Accompanies the save of one document. It keeps a backup of the file while the save runs, and restores the change
+// marks if the save fails. The file is replaced in one step, so it never has to be restored from the backup.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 
@@ -17,39 +17,42 @@ class Status;
 
 class DocumentSaveContext {
 public:
-  // A free name beside the file, for a version of it that would otherwise be lost.
+  // Returns a free name beside the file. Under this name, a version of the file can be kept that would be lost
+  // otherwise.
   static std::wstring pathForOtherVersion(const std::wstring& path);
-  // Gives the file such a name as well, which no other process takes at the same time. Throws when that can't be done.
+  // Keeps the file under such a name. No other process can take the name at the same time. Throws on failure.
   static std::wstring keepAsOtherVersion(const std::wstring& file, const std::wstring& path);
-  // Whether the file holds a save that the document is not based on, or can't be read, perhaps because it is being
-  // written.
+  // Whether the file contains a save that the document is not based on. Also true if the file can't be read, perhaps
+  // because another program is writing it.
   static bool hasWorkOfOthers(const std::wstring& file, const Document*);
 
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 
   explicit DocumentSaveContext(Document* rootDocument);
-  ~DocumentSaveContext();  // However the save has ended, the next one finds the document free and writes what is left.
+  // After a failed save, this restores the change marks, so that the next save writes everything that is missing.
+  ~DocumentSaveContext();
   DocumentSaveContext(const DocumentSaveContext&) = delete;
   DocumentSaveContext& operator=(const DocumentSaveContext&) = delete;
 
-  // Why the document can't be saved to its path. The application may give it another one until startSaving().
+  // Returns the reason why the document can't be saved to its path, or an empty text. Until startSaving(), the
+  // application may still change the path.
   std::wstring refusal() const;
-  void startSaving();  // From now on the document counts as being saved, and has no backups.
+  void startSaving();  // From now on, the document counts as being saved, and no automatic backups of it are made.
   void preSave(Status&);
-  // Just before the file is replaced, on any thread: if another program has written it since it was opened, that
-  // version gets a name of its own, and the call throws when it can't be kept. Then the backup goes: the new file is
-  // whole, and a backup left after the replacement could not be told from a copy that the user has made. `isOwnFile`:
-  // the package still reads the file, so nobody else has replaced it.
+  // Call this just before the file is replaced. Any thread may do so. If another program has written the file since it
+  // was opened, that version is kept under another name. If this is impossible, the call throws.
+  // It also deletes the backup. After the replacement, a backup could not be told from a copy that the user has made.
+  // Pass true for `isOwnFile` if the package still reads the file, so that nobody else can have replaced it.
   void beforeReplace(bool isOwnFile);
   void postSave(Status&);
   void cancelSave(Status&);
 
-  void setSaveState(ESaveState state) { m_eState = state; }  // from any thread
+  void setSaveState(ESaveState state) { m_eState = state; }  // Any thread may call this.
   bool statusOk() const { return m_eState == eSaveOk; }
   void fileReplaced() { m_bFileReplaced = true; }
   bool isSaveAs() const { return m_bSaveAs; }
   void isSaveAs(bool saveAs) { m_bSaveAs = saveAs; }
-  // The user has not chosen the path, and so not agreed to lose what another program has put there.
+  // Set this if the user has not chosen the path. Then the save keeps a version that another program has written there.
   void sparesWorkOfOthers(bool spares) { m_bSparesWorkOfOthers = spares; }
   bool saveWithReference() const { return m_bSaveWithReference; }
   void saveWithReference(bool with) { m_bSaveWithReference = with; }
@@ -67,7 +70,7 @@ private:
 
   Document* const m_pRootDocument;
   const DocumentImpl::Writing m_writing;
-  bool m_bStarted = false;  // A save inside another one is refused before that.
+  bool m_bStarted = false;  // This stays false when a save is refused because another save of the document is running.
   std::optional<AutoSaveDisabler> m_noAutoSave;
   std::vector<AssetMarks> m_assets;
   EChangeType m_eDocumentChange = EChangeType::eClean;
@@ -75,9 +78,9 @@ private:
   bool m_bSaveAs = false;
   bool m_bSparesWorkOfOthers;
   bool m_bSaveWithReference = false;
-  bool m_bWasPathFree = false;  // when the save began
+  bool m_bWasPathFree = false;  // There was no file at the path when the save began.
   std::atomic<ESaveState> m_eState = eSaveOk;
-  std::wstring m_backupPath;  // empty while there is no backup
+  std::wstring m_backupPath;  // Empty when there is no backup.
   std::wstring m_otherVersionPath;
   bool m_bBackupRemoved = false;
   bool m_bFileReplaced = false;

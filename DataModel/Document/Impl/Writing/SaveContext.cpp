@@ -70,13 +70,14 @@ void SaveContext::fireAssetSaving() {
   m_bTellingReceivers = false;
 }
 
-// In a copy no undo can bring back a target that is deleted or undone.
+// The target is deleted or undone. The copy has no history, so no undo could restore the target there.
 bool SaveContext::leadsNowhere(const XAssetRef* ref) {
   const Asset* const target = ref->target();
   return target && target->document() == ref->source()->document() && !target->impl()->belongsToDocument();
 }
 
-// The copy of a reference that leaves the written assets puts its link into the context's manager.
+// Copies the references of the assets. If a reference leads out of the written assets, its copy adds a link to the
+// context's link manager.
 void SaveContext::_adjustXAssetRefsAndExternalLinks() {
   for (Asset* const asset : m_assets) {
     std::vector<XAssetRef*>& copies = m_assetToXRefs[asset];
@@ -96,7 +97,8 @@ void SaveContext::_adjustXAssetRefsAndExternalLinks() {
                     }));
 }
 
-// XML stores no attributes: an indirect link passes for an auxiliary one until a segment that uses it is loaded.
+// The XML form stores no attributes of links. So an indirect link counts as an auxiliary link, until a segment that
+// uses it is loaded.
 void SaveContext::copyIndirectLinks(const Document* source, bool hasUnreadXml) {
   const LinkMgr* const own = LinkMgr::find(source);
   if (!own || dropXAssetRefsOutsideSave()) return;

@@ -1,7 +1,7 @@
 #pragma once
-// Writes assets to another place than their own document's package: a new file, a backup, another document. While it is
-// attached to an asset, all that writes the asset asks the context for folders, guids and links. Its end leaves the
-// documents as they were.
+// Writes assets to another place than the package of their document: a new file, a backup or another document. While a
+// context is attached to an asset, the code that writes the asset asks the context for folders, guids and links. The
+// destructor leaves the documents as they were.
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Objects/ApiObjects.h"
@@ -29,7 +29,7 @@ class ZipFolder;
 
 class SaveContext : public VirtualFunctionCallCheck {
 public:
-  class AssetLocks {  // keeps the assets from being closed or erased by whatever is called meanwhile
+  class AssetLocks {  // Prevents that code called during the save closes or erases the assets.
   public:
     explicit AssetLocks(const std::vector<Asset*>&);
     ~AssetLocks();
@@ -41,59 +41,64 @@ public:
   };
 
   virtual ~SaveContext();
-  virtual ZipFolder* assetFolder(Asset*) = 0;  // in the package being written
+  virtual ZipFolder* assetFolder(Asset*) = 0;  // The asset's folder in the package that is being written.
   virtual const boost::uuids::uuid& documentIdentifier() const = 0;
   virtual bool bothAssetsSaved(const Asset*, const Asset*) const;
-  virtual const boost::uuids::uuid& guid(const Asset*);  // under which the asset is written
+  virtual const boost::uuids::uuid& guid(const Asset*);  // The guid that the asset gets in the written package.
   virtual bool isCopyingAssetToDisk() const;
   virtual bool isCopyingAssetToDocument() const;
-  virtual bool isBinary() const { return true; }               // XML can neither map guids nor drop references
-  virtual bool isWritten(const Asset*) const { return true; }  // false: a stored folder stands for the asset
+  virtual bool isBinary() const { return true; }  // The XML form can neither change guids nor drop references.
+  // False if a stored folder is copied instead of writing the asset.
+  virtual bool isWritten(const Asset*) const { return true; }
 
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::wstring& path() const { return m_path; }
-  virtual std::wstring linkBase() const;  // the real path of the file from which relative links will be followed
+  // Relative links in the written file start from this path. It contains no symbolic links.
+  virtual std::wstring linkBase() const;
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
-  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
-  // Without their links, references to other documents would keep the file from opening.
+  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // Takes ownership.
+  // True also when links are omitted: a reference to another document without its link would prevent the file from
+  // being opened.
   bool dropXAssetRefsOutsideSave() const { return m_bDropXAssetRefsOutsideSave || m_bOmitLinks; }
   void setDropXAssetRefsOutsideSave(bool drop) { m_bDropXAssetRefsOutsideSave = drop; }
   bool isAutoSaving() const { return m_bAutoSaving; }
   bool skipPreviews() const { return m_bSkipPreviews; }
   void setOmitLinks(bool omit) { m_bOmitLinks = omit; }
 
-  std::vector<XAssetRef*>& xAssetRefs(Asset*);                 // the copies that the save records
-  static const boost::uuids::uuid& guidForSave(const Asset*);  // also for an asset without a context
+  std::vector<XAssetRef*>& xAssetRefs(Asset*);                 // The copies of the references that the save writes.
+  static const boost::uuids::uuid& guidForSave(const Asset*);  // This also works for an asset without a context.
   bool writeLinks(IBinaryWriteStream*, unsigned version) const;
 
-  // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
+  // Blobs and blob folders that are made while the context is attached to an asset belong to the context.
   BlobLists& blobLists() { return m_blobLists; }
-  // The document file that external parts are stored beside, and the files that are stored for it.
+  // The path of the document file, beside which the external files are stored.
   virtual std::wstring externalBlobsBase() const;
   virtual ExternalFiles& externalFiles() const = 0;
-  virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
-  // The entity's part name is about to change; the end of the context puts the present one back. Any thread.
+  virtual const std::wstring& assetName(const Asset*) const;  // The name that the asset gets in the written package.
+  // Call this before the entity's part name is changed. The destructor restores the old name. Any thread may call it.
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
   void cacheImageSerializer(ImageSerializer*);
 
-  // Notes the mark of an edit by a receiver of assetSaving: the asset gets it once the copy has ended. What the writing
-  // itself changes in an asset needs no mark.
+  // A receiver of assetSaving has changed the asset. The asset gets its change mark when the copy has ended. Changes by
+  // the writing itself need no mark.
   void noteMark(Asset* asset, bool newRevision) {
     if (m_bTellingReceivers && !m_bAutoSaving) m_marks[asset] |= newRevision;
   }
 
-  LockWord& lockWord() { return m_lock; }  // guards the lists of the attached assets
+  LockWord& lockWord() { return m_lock; }  // Guards the lists of the attached assets.
 
 protected:
   SaveContext(std::vector<Asset*> assets, const std::wstring& path);
-  SaveContext(const Document*, const std::wstring& path);  // all assets of the document
+  SaveContext(const Document*, const std::wstring& path);  // Writes all assets of the document.
   SaveContext(const SaveContext&) = delete;
   SaveContext& operator=(const SaveContext&) = delete;
-  bool attach(Status&);                        // false when an asset has a context already
-  static bool leadsNowhere(const XAssetRef*);  // to an asset of the same document that is deleted or undone
+  bool attach(Status&);  // Returns false when another context is attached to one of the assets.
+  // Whether the target is deleted or undone, and in the same document as the source.
+  static bool leadsNowhere(const XAssetRef*);
   void unlockAssets() { m_assetLocks.reset(); }
   void _adjustXAssetRefsAndExternalLinks();
-  void copyIndirectLinks(const Document* source, bool hasUnreadXml);  // which no reference between assets names
+  // No reference between assets uses these links, so they must be copied separately.
+  void copyIndirectLinks(const Document* source, bool hasUnreadXml);
   void fireAssetSaving();
 
   std::vector<Asset*> m_assets;
@@ -102,7 +107,7 @@ protected:
   std::map<Asset*, std::vector<XAssetRef*>> m_assetToXRefs;
   std::wstring m_path;
   BlobLists m_blobLists;
-  std::map<Asset*, bool> m_marks;  // with a new revision or without
+  std::map<Asset*, bool> m_marks;  // The value tells whether the asset gets a new revision.
   std::map<PassiveRef<Entity>, std::wstring> m_triggerValues;
   std::vector<PassiveRef<Entity>> m_imagesWithoutPart;
   LinkMgr* m_pLinkMgr = nullptr;
@@ -110,7 +115,7 @@ protected:
   LockWord m_lock;
   bool m_bDropXAssetRefsOutsideSave = false;
   bool m_bAutoSaving = false;
-  bool m_bTellingReceivers = false;  // of assetSaving
+  bool m_bTellingReceivers = false;  // True while receivers of assetSaving are called.
   bool m_bSkipPreviews = false;
   bool m_bOmitLinks = false;
 };

@@ -30,7 +30,8 @@
 
 namespace Qv {
 namespace {
-// The copy shares the stored bytes. What is there already stays: who heard of assetSaving has made it.
+// Fills the copy of a folder. The copy shares the stored bytes. Parts that the copy already has were made by receivers
+// of assetSaving, and stay.
 void fillFrom(const ZipFolder& stored, ZipFolder& copy, bool withBlobs = true) {
   for (unsigned i = 0; i < stored.folders(); ++i) {
     const ZipFolder& folder = *stored.folder(i);
@@ -45,7 +46,8 @@ void fillFrom(const ZipFolder& stored, ZipFolder& copy, bool withBlobs = true) {
       copy.createPart(part.getName(), part.content());
 }
 
-// The streams in a copied folder are those of the version and the types that its manifest names.
+// When a folder is copied, its streams still have the version and the types of the stored manifest. So the new manifest
+// must contain these values.
 void keepWhatDescribesStreams(AssetManifest& manifest, ZipFolder& folder) {
   std::optional<AssetManifest> stored = AssetManifest::storedIn(folder);
   if (!stored || stored->guid != manifest.guid)
@@ -107,7 +109,7 @@ void WriteToDiskSaveContext::prepare(Status& status) {
     saveRootParts(own);
     m_manifest = documentManifest();
   });
-  if (m_bAutoSaving) unlockAssets();  // from now on a close stops the backup first
+  if (m_bAutoSaving) unlockAssets();  // From now on, a close of an asset ends the backup first.
 }
 
 void WriteToDiskSaveContext::leaveOutLost(Status& status) {
@@ -119,7 +121,7 @@ void WriteToDiskSaveContext::leaveOutLost(Status& status) {
   });
 }
 
-// Closed assets are copied as they are stored, so none of their references can be dropped.
+// Closed assets are copied as they are stored. So none of their references can be dropped.
 void WriteToDiskSaveContext::chooseClosedAssets(Status& status) {
   if (!m_pWhole) return;
   const ClosedAssets& closed = m_pWhole->impl()->closedAssets();
@@ -158,7 +160,7 @@ void WriteToDiskSaveContext::placeClosedAsset(const ClosedAssets::One& one) {
   }
 }
 
-// What the next open would refuse must not be written.
+// Reports errors that would prevent the next open.
 void WriteToDiskSaveContext::checkAssets(Status& status) const {
   if (m_assets.empty() && m_closedAssets.empty())
     return status.addError(L"The document has no assets: its file could not be opened again");
@@ -207,7 +209,7 @@ std::wstring WriteToDiskSaveContext::folderName(const Asset* asset) const {
   return asset->name() + (asset == m_pActiveAsset ? Asset::activeSuffix() : L"") + Asset::folderExtension();
 }
 
-// Who hears of assetSaving may still rename assets, so a folder gets its name only when the asset is placed there.
+// Receivers of assetSaving may still rename the asset. So the folder gets its final name in placeAsset().
 ZipFolder* WriteToDiskSaveContext::assetFolder(Asset* asset) {
   const auto found = m_folders.find(asset);
   if (found != m_folders.end()) return found->second;
@@ -223,7 +225,8 @@ bool WriteToDiskSaveContext::needsLoading(const Asset* asset) const {
   if (asset->isAddInMissing() || asset->impl()->isLost() || !asset->impl()->lacksSegments()) return false;
   if (asset->isDirty(/*askAdapter*/ true) || asset->isSmudge()) return true;
   if (dropXAssetRefsOutsideSave() && asset->refdAssets() != 0) return true;
-  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // streams tell references inside a document from the others
+  // The streams store references inside a document in another way than references to other documents.
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)
     if (!leadsNowhere(asset->xAssetRef(i)) &&
         asset->xAssetRef(i)->linkName().empty() != bothAssetsSaved(asset, asset->refdAsset(i)))
       return true;
@@ -234,8 +237,8 @@ const ZipFolder* WriteToDiskSaveContext::folderToCopy(const Asset* asset) const 
   return canBeWritten(asset) || asset->isLoadingCopiedAsset() ? nullptr : asset->impl()->packageAssetFolder();
 }
 
-// An asset that is written begins with a copy of its stored folder when some segments aren't loaded, and always in a
-// backup, which makes no previews.
+// Copies the asset's stored folder, or prepares the asset for being written. Even then the stored folder is copied
+// first, if some segments aren't loaded. A backup always copies it, to get the previews.
 void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   AssetImpl* const impl = asset->impl();
   const ZipFolder* stored = folderToCopy(asset);
@@ -261,14 +264,14 @@ void WriteToDiskSaveContext::saveAssetManifest(Asset* asset, Status& status) {
   manifest.isHidden = staysHidden(asset);
   if (!isWritten(asset)) keepWhatDescribesStreams(manifest, *folder);
   if (isBinary()) return manifest.write(AssetManifestStreamCreator(folder).createManifestStream());
-  // A save gives an asset that lacks this guid a new one. A copy leaves the asset as it is.
+  // A save would give the asset this guid if it has none. But a copy must not change the asset.
   manifest.properties.try_emplace("physicalChangeGuid", fromUuid({}));
   XmlAssetManifestStream stream(asset);
   manifest.write(stream.document());
   stream.terminate(status);
 }
 
-// A file that stands for a document gets all that the document's own root holds.
+// If the file represents a document, it gets all root parts of that document's package.
 void WriteToDiskSaveContext::saveRootParts(Status& status) {
   ZipFolder* const root = m_pPackage->getRoot();
   DocumentImpl* const document = m_pDocument ? m_pDocument->impl() : nullptr;
@@ -281,7 +284,8 @@ void WriteToDiskSaveContext::saveRootParts(Status& status) {
     JsonDocReferenceUrnsStream(root).save(status, *document->componentReferenceData());
 }
 
-// The assets' own document knows which migrators their stored data has seen, and what a type was that isn't registered.
+// Some values come from the document of the assets. It knows which migrators the stored data has seen, and the names of
+// types that aren't registered.
 DocumentManifest WriteToDiskSaveContext::documentManifest() const {
   const Document* const source = m_pWhole ? m_pWhole : m_assets.front()->document();
   DocumentManifest manifest = DocumentManifestSaver::manifest(source);
@@ -315,7 +319,7 @@ void WriteToDiskSaveContext::read(Status& status) {
     if (!own.isError()) saver->write(own);
     if (own.isError()) return;
     if (!m_bAutoSaving && !m_bSkipPreviews) savePreviews();
-    saveDocumentManifest(own);  // last, since the segments may have added links
+    saveDocumentManifest(own);  // This comes last, since the segments may have added links.
   });
 }
 
@@ -347,7 +351,7 @@ void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& 
   files.releaseAllOf(base);
   if (!package.save(status, {}, DocumentStreamer::mayLack)) return;
   files.commit(base, package);
-  files.waitForCleanUp();  // Only the copy of a document gets here, so there is no hurry.
+  files.waitForCleanUp();  // This may take a while. But only copies and backups are written here, and no saves.
 }
 }
 
@@ -360,7 +364,7 @@ std::function<void(Status&)> WriteToDiskSaveContext::takePackageWriter() {
 
 void WriteToDiskSaveContext::writePackage(Status& status) {
   runStep(status, [this](Status& own) {
-    boost::system::error_code error;  // the save tells what is wrong with the place
+    boost::system::error_code error;  // If this fails, the save reports what is wrong with the path.
     boost::filesystem::create_directories(boost::filesystem::path(m_path).parent_path(), error);
     if (QV_CHECK(m_pPackage)) replaceFile(*m_pPackage, *m_pExternalFiles, m_path, own);
   });

@@ -1,9 +1,9 @@
 #pragma once
-// Writes assets into a new package file, and leaves their documents as they were.
+// Writes assets into a new package file. Their documents stay as they were.
 //
-// Each asset goes one of two ways. A loaded one is written, its entities' hooks making its blobs anew. Any other is
-// copied: its folder is shared with the stored package, and only its manifest is brought up to date. The steps are
-// prepare, read and writePackage; after one that fails the others do nothing, and the target stays as it was.
+// A loaded asset is written, and the hooks of its entities make its blobs anew. Any other asset is copied: the new
+// package shares the stored folder, and only the manifest changes. The steps are prepare, read and writePackage. When
+// one of them fails, the later ones do nothing, and an existing target file stays as it was.
 #include "DataModel/Asset/Impl/ClosedAssets.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Impl/Package/DocumentManifest.h"
@@ -22,24 +22,26 @@ class WriteToDiskSaveContext : public SaveContext {
 public:
   enum ESaveState { eWritePending = 1, eStepFailed = 4 };
 
-  // A new document, which gets a new identifier each time it is opened, and has no name and no properties.
+  // Writes the assets as a new document. It has no name and no properties, and gets a new identifier each time it is
+  // opened.
   WriteToDiskSaveContext(std::vector<Asset*> assets, DocumentType*, const std::wstring& path);
   ~WriteToDiskSaveContext() override;
 
-  // The assets are all that the document has in memory. Its closed ones are copied with them.
+  // Call this when the assets are all assets that the document has in memory. Then its closed assets are copied, too.
   void copyWhole(const Document* document) { m_pWhole = document; }
-  // Attaches the context, tells the receivers, copies folders, calls the entities' hooks and takes all that the
-  // manifests say. Nothing else may change the documents meanwhile.
+  // Attaches the context, tells receivers of events, copies folders, calls the hooks of entities and makes the
+  // manifests. Nothing else may change the documents meanwhile.
   void prepare(Status&);
-  // Writes segments, blobs and the document's manifest into the package in memory, and external files beside the
-  // target. Of the documents it reads only entities and blobs, and it holds no entity afterwards.
+  // Writes segments, blobs and the document's manifest into the package in memory. External files are written beside
+  // the target. This step reads only entities and blobs of the documents. When it has ended, this object holds no
+  // entity.
   void read(Status&);
   void writePackage(Status&);
-  // Instead of writePackage: a function that owns the package and writes it after the context's end. It writes nothing
-  // when a step has failed.
+  // Use this instead of writePackage. The returned function owns the package and writes it, even after the context was
+  // deleted. It writes nothing if a step has failed.
   std::function<void(Status&)> takePackageWriter();
 
-  // Whether the asset's stored folder would be wrong in this package, so that the asset has to be loaded.
+  // Whether the asset must be loaded first, because its stored folder would be wrong in the new package.
   bool needsLoading(const Asset*) const;
 
   ZipFolder* assetFolder(Asset*) override;
@@ -48,15 +50,15 @@ public:
   bool isWritten(const Asset* asset) const override { return m_written.contains(asset); }
   ExternalFiles& externalFiles() const override { return *m_pExternalFiles; }
   ZipPackage* package() const { return m_pPackage.get(); }
-  Document* document() const { return m_pDocument; }  // null for a new document
+  Document* document() const { return m_pDocument; }  // Null when a new document is written.
   boost::uuids::uuid activeAssetGuid() const;
   ESaveState saveState() const { return m_saveState; }
   void setSaveState(ESaveState);
 
 protected:
-  WriteToDiskSaveContext(Document*, const std::wstring& path);  // the file stands for that very document
+  WriteToDiskSaveContext(Document*, const std::wstring& path);  // The file will represent the same document.
   virtual void initialize();
-  // The stored folder that stands for the asset; null when the asset is to be written.
+  // The stored folder that is copied instead of writing the asset. Null when the asset must be written.
   virtual const ZipFolder* folderToCopy(const Asset*) const;
   static bool canBeWritten(const Asset*);
 
@@ -78,7 +80,7 @@ private:
 
   DocumentType* const m_pDocumentType;
   Document* const m_pDocument = nullptr;
-  const Document* m_pWhole = nullptr;  // the one whose assets all are copied
+  const Document* m_pWhole = nullptr;  // The document of which all assets are copied. Null if only some are copied.
   std::vector<const ClosedAssets::One*> m_closedAssets;
   const boost::uuids::uuid m_documentIdentifier;
   ESaveState m_saveState = eWritePending;

@@ -28,7 +28,8 @@ WriteToDocumentSaveContext::~WriteToDocumentSaveContext() = default;
 void WriteToDocumentSaveContext::initialize(Status& status) {
   _assignAssetGuids(status);
   if (status.isError() || !attach(status)) return;
-  if (const LinkMgr* const links = LinkMgr::find(m_pTargetDocument))  // A name means the same in the copies.
+  // The copied streams name links, so each link must have the same name in the target.
+  if (const LinkMgr* const links = LinkMgr::find(m_pTargetDocument))
     for (const auto& [name, link] : links->allLinkInfos())
       LinkMgrImpl::get(this)->impl()->copyLink(*link, /*addUse*/ false);
   _adjustXAssetRefsAndExternalLinks();
@@ -45,7 +46,7 @@ void WriteToDocumentSaveContext::_assignAssetGuids(Status& status) {
   }
 }
 
-// The number goes behind the name that was tried last: Part, Part_2, Part_2_3.
+// Each further attempt appends its number to the name tried before: Part, Part_2, Part_2_3.
 void WriteToDocumentSaveContext::_assignUniqueAssetNames() {
   std::set<std::wstring> given;
   for (const Asset* const asset : m_assets) {
@@ -72,8 +73,8 @@ const boost::uuids::uuid& WriteToDocumentSaveContext::documentIdentifier() const
   return m_pTargetDocument->identifier();
 }
 
-// The asset may be known from a copy that was opened for reference. A copy that the user has made of the file has the
-// same identifiers, too, but is another document.
+// Whether the target document contains the asset. The asset may come from a copy of the target's file that was opened
+// for reference. If the user has copied the file, the copy has the same identifiers, but it is another document.
 bool WriteToDocumentSaveContext::isInTarget(const Asset* asset) const {
   const Document* const document = asset->document();
   return m_guidsInTarget.contains(asset->guid()) &&

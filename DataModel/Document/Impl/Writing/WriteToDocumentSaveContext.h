@@ -1,5 +1,5 @@
 #pragma once
-// Writes assets into the package of an open document, under new guids and names that are free there.
+// Writes assets into the package of an open document. There they get new guids, and names that aren't used yet.
 #include "DataModel/Document/Impl/Writing/SaveContext.h"
 
 #include <set>
@@ -10,17 +10,18 @@ class AssetUuidGenerator;
 
 class WriteToDocumentSaveContext : public SaveContext {
 public:
-  // It owns the generator of the guids, which may be null.
+  // Takes ownership of the generator of guids, which may be null.
   WriteToDocumentSaveContext(std::vector<Asset*> assets, Document* target, std::unique_ptr<AssetUuidGenerator>);
   ~WriteToDocumentSaveContext() override;
-  void initialize(Status&);  // chooses the guids, attaches the context and tells the receivers
+  void initialize(Status&);  // Chooses the guids, attaches the context and tells receivers of events.
 
   const std::wstring& uniqueAssetName(const Asset*) const;
   bool isCopiedAsset(const Asset* asset) const { return m_assetSet.contains(asset); }
 
   ZipFolder* assetFolder(Asset*) override;
   const boost::uuids::uuid& documentIdentifier() const override;
-  bool bothAssetsSaved(const Asset*, const Asset*) const override;  // or in the target already
+  // Also true if the assets are in the target already.
+  bool bothAssetsSaved(const Asset*, const Asset*) const override;
   const boost::uuids::uuid& guid(const Asset*) override;
   bool isCopyingAssetToDocument() const override { return true; }
   const std::wstring& assetName(const Asset* asset) const override { return uniqueAssetName(asset); }
