@@ -86,7 +86,7 @@ Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring
   OwnedDocuments owned;
   if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) ||
       !isNewHere(document, generator) || !mayEdit(document) || !AssetUtil::isValidAsset(parent, /*inUseOnly*/ false))
-    return nullptr;  // The handlers that mayEdit() asks may have closed the parent.
+    return nullptr;  // the handlers that mayEdit() asks may have closed the parent
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);

@@ -73,14 +73,14 @@ public:
   bool matchesAssetType(const std::string& type, const std::string& subType) const;
   bool matchesAssetType(const AssetType*, std::shared_ptr<const AssetSubType>) const;
   std::wstring toString();
-  static const std::wstring& activeSuffix();  // The package folder of the active asset ends in this suffix.
+  static const std::wstring& activeSuffix();  // the package folder of the active asset ends in this suffix
   // A package folder has the name of its asset. So a valid name is not empty, has no lone surrogates and doesn't end in
   // the suffix of the active asset.
   static bool isValidName(const std::wstring& name);
-  static const std::wstring& folderExtension();  // Always empty.
+  static const std::wstring& folderExtension();  // always empty
   // Null unless the add-in of the asset's type has made one.
   AssetAdapter* adapter() const;
-  void adapter(AssetAdapter*);  // Takes ownership of the adapter and destroys the former one.
+  void adapter(AssetAdapter*);  // takes ownership of the adapter and destroys the former one
 
   // Hidden assets
   bool isVisible() const;
@@ -92,7 +92,7 @@ public:
   const std::vector<Asset*>& hiddenChildAssets() const;
 
   // Life cycle
-  void notifyOfHalfOpen();  // Announces that the asset has been loaded.
+  void notifyOfHalfOpen();  // announces that the asset has been loaded
   bool isOnDisk() const;
   // Loads and migrates the entities of this asset and of the assets that it references. If the status reports a
   // failure, call this again before you edit the asset.
@@ -140,7 +140,7 @@ public:
   void markChange(EChangeType, bool newRevision);
   void markDirty(bool newRevision);
   void markSmudge();
-  void markHardSmudge();  // Gives the asset a new revisionGuid().
+  void markHardSmudge();  // gives the asset a new revisionGuid()
   bool isSmudge() const;
   bool isDirty(bool askAdapter) const;
   // Asks the document-management handlers whether the asset may become dirty. If it is dirty already, they aren't
@@ -169,11 +169,11 @@ public:
   Segment* segment(SegmentType::EVelkornType) const;
   Segment* segmentWithId(unsigned id) const;
   unsigned segments() const;
-  std::vector<Segment*> segmentsInOrder();  // Has one segment for each kind that the asset type lists.
+  std::vector<Segment*> segmentsInOrder();  // has one segment for each kind that the asset type lists
   const std::vector<SegmentType::EVelkornType>& segmentTypesInOrder() const;
   bool contains(Segment*) const;
   bool segmentsLoaded() const;
-  void initDefaultSegments();  // Makes the segments that are missing.
+  void initDefaultSegments();  // makes the segments that are missing
   bool isLoadingCopiedAsset() const;
 
   // Migration. Call assetMigrator() while the asset is being loaded, on any thread. The migrator will then run. Null
@@ -181,7 +181,7 @@ public:
   // alert.
   AssetMigrator* assetMigrator(const std::string& name);
   AssetMigrator* delayedAssetMigrator(const std::string& name);
-  MigrationStateValidator* getMigrationStateValidator() const;  // Null when no migrators run.
+  MigrationStateValidator* getMigrationStateValidator() const;  // null when no migrators run
   bool isMigrating() const;
   void markMigrating();
 
@@ -232,11 +232,11 @@ public:
   XAssetRef* xAssetRef(unsigned index) const;
   XAssetRef* xAssetRef(const Asset* target) const;
   XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
-  Asset* refdAsset(unsigned index) const;  // Null while the target is not loaded.
+  Asset* refdAsset(unsigned index) const;  // null while the target is not loaded
   unsigned refdAssets() const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
-  bool isAssetRefd(const Asset*, bool directOnly) const;      // Also counts references that lead through documents.
-  bool isAssetRefdOnly(const Asset*, bool directOnly) const;  // Counts only references between assets.
+  bool isAssetRefd(const Asset*, bool directOnly) const;      // also counts references that lead through documents
+  bool isAssetRefdOnly(const Asset*, bool directOnly) const;  // counts only references between assets
   // Marks the target as unchanged for needAudit(). Null means all targets. References in documents that other threads
   // own stay as they are.
   void markXAssetRefAsResolved(const Asset* target);

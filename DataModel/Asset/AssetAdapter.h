@@ -62,19 +62,19 @@ protected:
   virtual EntityMetaType* onUpgradeMetaType(EntityMetaType* metaType) { return metaType; }
   // Called after the asset was created, and after its entities were loaded.
   virtual void onCreateSpecialSerializers() {}
-  virtual void onReleaseSpecialSerializers() {}  // Called when the asset closes.
+  virtual void onReleaseSpecialSerializers() {}  // called when the asset closes
   // Called when changes of the asset begin to be recorded for an undo.
   virtual void onPostStartTransacting(TransactionMgr*) {}
   virtual TranslatorCallback* onTranslatorCallback(const std::string&) { return nullptr; }
   virtual Segment* onDesignSegment() const;
   virtual Segment* onTransientSegment() const;
   virtual Segment* onTransientTransactedSegment() const;
-  virtual void onPreDelete() {}      // Called before the adapter is destroyed.
-  virtual void onSavePreview() = 0;  // Called before a save or a copy writes the asset, but not in a headless edition.
+  virtual void onPreDelete() {}      // called before the adapter is destroyed
+  virtual void onSavePreview() = 0;  // called before a save or a copy writes the asset, but not in a headless edition
   virtual bool onSaveThumbnail(const std::wstring& path, bool) = 0;
   // Called at each save. If it returns true, the save writes the asset.
   virtual bool onIsAssetDirty() const { return false; }
-  virtual void onPostAssetSave() const {}  // Called after each save of the document.
+  virtual void onPostAssetSave() const {}  // called after each save of the document
   // Called before the asset becomes dirty. If it returns false, the asset is only smudged.
   virtual bool onCanDirtyAsset() const { return true; }
   virtual void onPrepareSaveAnalyticsReport(Analytics::Report&) const {}
@@ -83,14 +83,14 @@ protected:
   virtual void onDocumentSavedOnServer(const FileSavedNotificationEvent*) {}
   virtual void onXRefDocReplace(const Document*, Status&) {}
   virtual void onUnopenedLinkedObjectSaved(const std::wstring&, const std::wstring&) {}
-  virtual void onMarkChange(EChangeType, bool /*newRevision*/) {}  // Called when the asset is marked as changed.
+  virtual void onMarkChange(EChangeType, bool /*newRevision*/) {}  // called when the asset is marked as changed
 
 public:
   Asset* asset() const { return m_pAsset; }
   void destroy();
-  StrongRef<AssetSettings> assetSettings();            // The settings of the design segment; null when it has none.
-  void savePreview();                                  // Does nothing in a headless edition.
-  bool saveThumbnail(const std::wstring& path, bool);  // False for a path in the crash-recovery folder.
+  StrongRef<AssetSettings> assetSettings();            // the settings of the design segment; null when it has none
+  void savePreview();                                  // does nothing in a headless edition
+  bool saveThumbnail(const std::wstring& path, bool);  // false for a path in the crash-recovery folder
   static const UniqueString* defaultBrowserType();
 
   void initializeNewAsset() { onInitializeNewAsset(); }
@@ -114,7 +114,7 @@ public:
   void markChange(EChangeType type, bool newRevision) { onMarkChange(type, newRevision); }
 
 protected:
-  explicit AssetAdapter(Asset*);  // Attaches the new adapter to the asset.
+  explicit AssetAdapter(Asset*);  // attaches the new adapter to the asset
 
 private:
   LockWord m_lock;

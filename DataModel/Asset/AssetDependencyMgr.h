@@ -18,13 +18,13 @@ public:
   using Documents = std::unordered_set<const Document*>;
 
   static AssetDependencyMgr& get();
-  AssetDependencyMgr* operator->() { return this; }  // Lets callers write get()->, as with most managers.
+  AssetDependencyMgr* operator->() { return this; }  // lets callers write get()->, as with most managers
 
-  Assets refdAssetsAll(const Asset*) const;  // Includes assets that are referenced through others.
+  Assets refdAssetsAll(const Asset*) const;  // includes assets that are referenced through others
   Assets refdAssetsDirect(const Asset*) const;
   Assets reffingAssets(const Asset*, bool all) const;
   Documents refdDocumentsAll(const Document*) const;
-  Documents refdDocumentsDirect(const Document*) const;  // Also counts references of assets that are deleted or undone.
+  Documents refdDocumentsDirect(const Document*) const;  // also counts references of assets that are deleted or undone
   Documents reffingDocuments(const Document*, bool all) const;
 
   // True when the first asset references the other, directly or through others.
@@ -36,7 +36,7 @@ public:
   // True when both are the same, or one references the other at any depth.
   bool isInConeOfReference(const Asset*, const Asset*) const;
   bool isInConeOfReference(const Document*, const Document*) const;
-  bool hasDependencies(const Asset*) const;  // True when the asset references others or is referenced.
+  bool hasDependencies(const Asset*) const;  // true when the asset references others or is referenced
   // True when an asset of another document references this document directly.
   bool isReferencedFromOutside(const Document*) const;
 
@@ -54,7 +54,7 @@ private:
   using SharedAssets = std::shared_ptr<const Assets>;
 
   AssetDependencyMgr() = default;
-  SharedAssets reached(const Asset*) const;  // The caller must hold m_lock.
+  SharedAssets reached(const Asset*) const;  // the caller must hold m_lock
   void change(const Asset* reffing, const Asset* refd, int by);
 
   mutable LockWord m_lock;

@@ -51,13 +51,13 @@ class XAssetRef;
 class AssetEvent : public Event {
 public:
   AssetEvent(Asset* asset, ETiming timing);
-  bool isValid() const override;  // False once the asset has been closed.
+  bool isValid() const override;  // false once the asset has been closed
   bool concerns(const void* object) const override;
   Asset* asset() const { return isValid() ? m_pAsset : nullptr; }
 
 private:
   Asset* m_pAsset;
-  unsigned m_assetId;  // The session-wide id, since a later asset may have the address of a closed one.
+  unsigned m_assetId;  // the session-wide id, since a later asset may have the address of a closed one
 };
 
 class AssetTypeEvent : public Event {
@@ -126,7 +126,7 @@ protected:
 #define QV_FIRE(handler, E, fire) void fire(E*);
   QV_ASSET_EVENTS(QV_FIRE, QV_FIRE)
 #undef QV_FIRE
-  void queueRedone(const AssetEvent&);  // Delivers the event for a redone asset later: half opened or activated.
+  void queueRedone(const AssetEvent&);  // delivers the event for a redone asset later: half opened or activated
 
 private:
   AssetEventSource();

@@ -14,7 +14,7 @@ AssetSettings::AssetSettings(Segment* segment) : Entity(segment) {
 
 AssetSettings::AssetSettings(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
-void AssetSettings::initializeMemberSet(std::uint32_t, MemberSet*) {}  // This class has no members of its own.
+void AssetSettings::initializeMemberSet(std::uint32_t, MemberSet*) {}  // this class has no members of its own
 
 StrongRef<AssetSettings> AssetSettings::find(Segment* segment) {
   const StrongRef<Entity> root = segment->rootEntity(segmentRootId());

@@ -10,11 +10,11 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
-  static StrongRef<AssetSettings> find(Segment*);  // Null when the segment has no settings.
-  static const std::string& segmentRootId();       // Always "AssetSettings".
+  static StrongRef<AssetSettings> find(Segment*);  // null when the segment has no settings
+  static const std::string& segmentRootId();       // always "AssetSettings"
 
 protected:
-  explicit AssetSettings(Segment*);  // Makes the new entity the segment's settings root.
+  explicit AssetSettings(Segment*);  // makes the new entity the segment's settings root
   AssetSettings(Segment*, uint64 id);
   std::wstring onToString() override;
 };

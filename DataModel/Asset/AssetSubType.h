@@ -14,7 +14,7 @@ public:
   AssetSubType(const AssetType* baseAssetType, const std::wstring& name, const std::string& identifier,
                const std::string& addIn)
       : m_pBaseAssetType(baseAssetType), m_name(name), m_identifier(identifier), m_addIn(addIn) {}
-  const AssetType* baseAssetType() const { return m_pBaseAssetType; }  // Null for the default sub-type.
+  const AssetType* baseAssetType() const { return m_pBaseAssetType; }  // null for the default sub-type
   std::wstring name() const { return m_name; }
   std::string identifier() const { return m_identifier; }
   std::string addIn() const { return m_addIn; }
@@ -31,8 +31,8 @@ class AssetSubTypeMgr {
 public:
   static AssetSubTypeMgr& get();
   std::shared_ptr<const AssetSubType> assetSubType(
-      const std::string& identifier) const;                    // Ignores letter case; the identifier may be empty.
-  std::shared_ptr<const AssetSubType> defaultSubType() const;  // The sub-type with the empty identifier.
+      const std::string& identifier) const;                    // ignores letter case; the identifier may be empty
+  std::shared_ptr<const AssetSubType> defaultSubType() const;  // the sub-type with the empty identifier
   // Returns the sub-type that is registered under the identifier, and makes a new one only when there is none.
   std::shared_ptr<const AssetSubType> registerSubType(const AssetType* baseAssetType, const std::wstring& name,
                                                       const std::string& identifier, const std::string& addIn);

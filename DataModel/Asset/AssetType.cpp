@@ -110,7 +110,7 @@ AssetType* AssetType::unitTestAssetType() {
 AssetType* AssetType::defaultCommonDataServerAssetType() {
   const AddIn* const addIn = AddInMgr::defaultCommonDataServerAddIn();
   if (!addIn) return nullptr;
-  DocumentType::defaultDocumentType();  // The default document type must exist before the asset type.
+  DocumentType::defaultDocumentType();  // the default document type must exist before the asset type
   static BuiltInType type(addIn);
   return &type.type;
 }

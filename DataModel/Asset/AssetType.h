@@ -32,13 +32,13 @@ public:
   static AssetType* unitTestAssetType();
 
   const std::wstring& name() const { return m_name; }
-  const std::string& identifier() const { return m_identifier; }  // Identifies the type in the registry and in files.
+  const std::string& identifier() const { return m_identifier; }  // identifies the type in the registry and in files
   // Where this type isn't registered, the type with this identifier replaces it.
   const std::string& baseServerIdentifier() const { return m_baseServerIdentifier; }
   const std::string& addIn() const { return m_addIn; }
   const std::string& defaultDocType() const { return m_defaultDocType; }
   bool isHidden() const { return m_bHidden; }
-  ImageSetResource* icon() const { return m_pIcon; }  // The type doesn't own the icon.
+  ImageSetResource* icon() const { return m_pIcon; }  // the type doesn't own the icon
   bool isBuiltIn() const { return m_bBuiltIn; }
   const std::vector<SegmentType::EVelkornType>& segmentTypesInOrder() const { return m_segmentTypesInOrder; }
   std::wstring toString() const;
@@ -109,7 +109,7 @@ public:
   AssetType* assetType(const std::string& identifier) const;
   AssetType* assetType(unsigned index) const;
   unsigned assetTypes() const;
-  AssetType* bestAssetType(const std::string& startOfIdentifier) const;  // Null when several types match.
+  AssetType* bestAssetType(const std::string& startOfIdentifier) const;  // null when several types match
 
 private:
   friend class AssetType;
@@ -127,7 +127,7 @@ public:
   QV_INTERFACE_VIRTUALS
   static AssetTypeSerializableObjectFactory* singleton();
   static const UniqueString* getFactoryName();
-  std::wstring onSerialize(const SerializableObject*) const override;  // Returns the type's identifier.
+  std::wstring onSerialize(const SerializableObject*) const override;  // returns the type's identifier
   void onPreDelete(SerializableObject*) override {}
   SerializableObject* onDeserialize(const std::wstring&) const override;
 

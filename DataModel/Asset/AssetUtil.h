@@ -33,7 +33,7 @@ unsigned getCrossReferences(const Asset*, bool direct, std::set<Asset*>&);
 // declares its references read-only, or null.
 Asset* getReadonlyXRefAsset(const Asset*, const Asset* target);
 bool isReadonlyXRefAsset(const Asset*, const Asset* target);
-bool hasXAssetRef(const Asset*);  // True when the asset references another document.
+bool hasXAssetRef(const Asset*);  // true when the asset references another document
 bool isUndone(const Asset*);
 // True when the asset is in memory. The pointer may be that of a deleted asset.
 bool isValidAsset(const Asset*, bool inUseOnly);

@@ -7,7 +7,7 @@ class Status;
 
 namespace AssetVelkorn {
 bool isLoadingCopiedAsset(const Asset*);
-Asset* sourceAsset(const Asset*);  // The asset from which this one is being copied, while the copy is loaded.
+Asset* sourceAsset(const Asset*);  // the asset from which this one is being copied, while the copy is loaded
 
 // These load all entities that are not in memory yet.
 void loadAllPersistedSegments(Asset*, Status&);

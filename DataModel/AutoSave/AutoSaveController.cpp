@@ -91,7 +91,7 @@ void AutoSaveController::shutdownWithThisThread() {
 }
 
 void AutoSaveController::start() {
-  std::atexit(shutdownAtExit);  // Needed when another thread than the UI thread calls exit().
+  std::atexit(shutdownAtExit);  // needed when another thread than the UI thread calls exit()
   DocumentEventSource::get()->subscribe(this);
   AutoSaveWorkflowTracker::get();
   crashRecoverySwitched(AutoSaveOptionsGroup::get()->performCrashRecovery());
@@ -112,7 +112,7 @@ bool AutoSaveController::runBeside(const std::string& threadName, std::function<
 }
 
 void AutoSaveController::shutdown() {
-  if (!QV_CHECK(!AutoSaveGate::isBackupThread())) return;  // The thread would wait for itself.
+  if (!QV_CHECK(!AutoSaveGate::isBackupThread())) return;  // the thread would wait for itself
   std::unique_lock lock(m_lock);
   m_bShutDown = true;
   const std::vector<std::future<void>> sideThreads = std::exchange(m_sideThreads, {});
@@ -175,7 +175,7 @@ void AutoSaveController::disable(Document* document, bool globalCommand) {
   {
     const std::lock_guard lock(m_lock);
     if (document) {
-      m_reenabledDocs.try_emplace(document);  // Reserves the entry, so that enable() can't run out of memory.
+      m_reenabledDocs.try_emplace(document);  // reserves the entry, so that enable() can't run out of memory
       Disabled& record = m_disabledDocs[document];
       record.globalCommand |= globalCommand;
       ++record.count;
@@ -234,7 +234,7 @@ bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
 }
 
 std::chrono::milliseconds AutoSaveController::lookPause() const {
-  constexpr std::chrono::milliseconds shortest(100);  // The pause has a minimum, since tests set the rest time to zero.
+  constexpr std::chrono::milliseconds shortest(100);  // the pause has a minimum, since tests set the rest time to zero
   return std::max(m_restTime.load(), shortest);
 }
 

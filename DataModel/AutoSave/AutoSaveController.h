@@ -43,14 +43,14 @@ public:
 
   // The first call outside a service context reads the recovery list and starts the threads.
   static AutoSaveController* get();
-  static void setDisabledInServiceContext(bool disabled);  // With true, no backups are made and no threads started.
+  static void setDisabledInServiceContext(bool disabled);  // with true, no backups are made and no threads started
   // Stops a running backup, ends the threads and writes the list. No backup is made afterwards.
   void shutdown();
   void stopRecoveryScanThread();
   // Whether the options and the mode of the process allow backups, including forced ones. Backups need the option
   // PersistenceOptionGroup::binaryPersistence. While it is off, new documents are XML files.
   static bool isAutoSavePossible();
-  static bool isAutoSaveCrashRecoveryEnabled();  // Whether the options of crash recovery allow backups.
+  static bool isAutoSaveCrashRecoveryEnabled();  // whether the options of crash recovery allow backups
   static bool isRecoveryScanEnabled() { return true; }
   // While this is true, closing a document doesn't delete its copy, because the user could not be asked.
   void remoteTermination(bool terminating) { m_bRemoteTermination = terminating; }
@@ -62,7 +62,7 @@ public:
   // reading the document.
   void disable(Document*, bool globalCommand);
   void enable(Document*);
-  bool isEnabled() const { return m_nDisableCount == 0; }  // False while backups are disabled for all documents.
+  bool isEnabled() const { return m_nDisableCount == 0; }  // false while backups are disabled for all documents
   bool enabled() const { return isEnabled(); }
   bool isGlobalCommandRunning(const Document*) const;
   std::vector<Document*> disabledDocuments() const;
@@ -94,8 +94,8 @@ public:
   bool forceCrashRecoveryBackup(Document*);
   // Does the same, also for a document that needs a manual auto-save.
   bool forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document*);
-  void wakeUp();                             // Ends the wait for the next periodic backups, so that they begin now.
-  Document* documentBeingAutoSaved() const;  // The top-level document of the running backup, or null.
+  void wakeUp();                             // ends the wait for the next periodic backups, so that they begin now
+  Document* documentBeingAutoSaved() const;  // the top-level document of the running backup, or null
   bool forcedCrashRecovery() const;
   bool isInAutoSavingProcess() const;
   bool isMainThreadWaitingForAutoSave() const;
@@ -104,11 +104,11 @@ public:
 
   // Documents whose backups don't complete
 
-  bool isAutoSaveCancelled(Document*) const;  // True when a backup of the document has failed or was held off.
+  bool isAutoSaveCancelled(Document*) const;  // true when a backup of the document has failed or was held off
   void removeAutoSaveCancelledDoc(Document*);
   std::unordered_set<Document*> autoSaveFailingDocuments() const;
   void removeAutoSaveFailingDoc(Document*);
-  void autoSaveFailingEventHandled(Document*);  // Allows documentAutoSaveFailing to be fired for the document again.
+  void autoSaveFailingEventHandled(Document*);  // allows documentAutoSaveFailing to be fired for the document again
 
   // The copies of the documents that are open in this process
 
@@ -118,11 +118,11 @@ public:
   // changes, it gets a new copy with the next periodic backups. They do nothing and return false while the option
   // crashRecoveryDuringTests is on.
   bool removeSavedFile(Document*);
-  bool removeSavedFile(const std::wstring& recoveryPath);  // Also false when the copy belongs to no document.
+  bool removeSavedFile(const std::wstring& recoveryPath);  // also false when the copy belongs to no document
   void removeSavedFiles(const std::set<std::wstring>& recoveryPaths);
-  bool replaceSavedFile(const std::wstring& recoveryPath);  // Sets the time in the copy's entry to now.
+  bool replaceSavedFile(const std::wstring& recoveryPath);  // sets the time in the copy's entry to now
   void getAllSavedFiles(std::set<std::wstring>& recoveryPaths) const;
-  std::wstring getAutoSavedFile(const Document*) const;  // The path of the document's copy, or empty.
+  std::wstring getAutoSavedFile(const Document*) const;  // the path of the document's copy, or empty
   // The name of the document's copy without its extensions. Without such a copy: the name of an available copy of its
   // file, or empty.
   std::wstring getSavedUuidNameByDoc(const Document*) const;
@@ -159,8 +159,8 @@ public:
   bool delARecoveryFileByOriFile(const std::wstring& sourceFile);
   // Deletes the copy's entry and context folder, but not the copy.
   bool deleteAutoSaveMetaData(const std::wstring& recoveryPath);
-  void clearAutoSavedFileList();  // Deletes the listed copies and their entries.
-  bool removeAllSavedFile();      // Empties the crash-recovery folder.
+  void clearAutoSavedFileList();  // deletes the listed copies and their entries
+  bool removeAllSavedFile();      // empties the crash-recovery folder
   bool saveRecoveryFileAs(const std::wstring& recoveryPath, const std::wstring& target) const;
   // `fileId` and `path` name a copy or its source file. The result is empty when nothing is found.
   std::wstring getAutoSavedCustomKeyValue(const std::wstring& key, const std::wstring& fileId) const;
@@ -169,14 +169,14 @@ public:
 
   // While this process runs, it looks for copies that other instances have left. It stops looking while files are
   // recovered.
-  void setRecoverySaveScanTime(long seconds);  // Replaces the time of the option from the next wait on.
+  void setRecoverySaveScanTime(long seconds);  // replaces the time of the option from the next wait on
   void resetRecoverySaveScanTime() { setRecoverySaveScanTime(0); }
   void inFileRecoveryProcess(bool recovering) { m_bInFileRecoveryProcess = recovering; }
   bool inFileRecoveryProcess() const { return m_bInFileRecoveryProcess; }
 
   // The recovery folder
 
-  void switchUserRecoveryFolder();  // Call this after another user has signed in.
+  void switchUserRecoveryFolder();  // call this after another user has signed in
   // Moves the copies that a list in another folder names into the recovery folder, and returns their number.
   int migrateRoamingRecoveryEntries(const std::wstring& roamingListPath);
   // Both copy the lists and meta files, without any design data, into a new folder "CrashRecovery" in the destination.
@@ -224,7 +224,7 @@ private:
   // Call this when a document closes. It ends a running backup of the document, since the backup would keep the
   // document open.
   void documentCloses(const Document*);
-  void documentIsGone(Document*);  // Called when the document was closed, has leaked, or could not be opened.
+  void documentIsGone(Document*);  // called when the document was closed, has leaked, or could not be opened
 
   // The pause before another try to back up documents that could not be backed up.
   std::chrono::milliseconds lookPause() const;

@@ -368,7 +368,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   RecoveryList roaming(roamingListPath);
   roaming.load(fs::path(roamingListPath).parent_path());
   const RecoveryFolder folder;
-  AutoSavedFiles moved;  // The keys are the former paths.
+  AutoSavedFiles moved;  // the keys are the former paths
   const bool isListed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     OtherInstances others(fs::path(roamingListPath).parent_path());
     for (auto [path, record] : roaming.records()) {

@@ -95,7 +95,7 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
     return nullptr;
   }
   document->impl()->isRecoveredFile(true);
-  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // From now on a save or close deletes the copy.
+  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // from now on a save or close deletes the copy
   const std::wstring& source = newer.empty() ? record.oriSourceFile() : newer;
   if (source.empty()) {
     becomeUnsaved(document, record);
@@ -157,7 +157,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
   if (!claim(wanted, status)) return nullptr;
   const InRecovery inRecovery(*this);
   const std::vector<RecoveryPlan::Copy> copies = recoveryPlan().take(record);
-  std::map<std::wstring, bool> claimed{{wanted, true}};  // The keys are the paths of the main copies.
+  std::map<std::wstring, bool> claimed{{wanted, true}};  // the keys are the paths of the main copies
   std::map<Document*, const AutoSavedFileInfo*> recovered;
   Document* result = nullptr;
   for (const RecoveryPlan::Copy& copy : copies) {

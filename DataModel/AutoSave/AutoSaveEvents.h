@@ -20,7 +20,7 @@ protected:
 
 private:
   Document* m_pDocument;
-  unsigned m_documentId;  // The session-wide id of the document.
+  unsigned m_documentId;  // the session-wide id of the document
 };
 
 class AutoSaveEvent : public AutoSaveEventBase {

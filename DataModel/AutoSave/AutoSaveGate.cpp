@@ -25,12 +25,12 @@ struct Loan {
     return state != eNone && (!document || std::ranges::binary_search(documents, document));
   }
 
-  std::mutex mutex;  // Guards the members below.
+  std::mutex mutex;  // guards the members below
   std::condition_variable changed;
   EState state = eNone;
   // When this is false, a thread that comes to the gate waits until the backup has read its documents.
   bool isStoppable = true;
-  unsigned number = 0;  // The number of this loan.
+  unsigned number = 0;  // the number of this loan
   std::wstring subjectName;
   std::vector<const Document*> documents;  // sorted
   std::function<void()> giveBack;

@@ -120,7 +120,7 @@ AutoSaveOptionsGroup::AutoSaveOptionsGroup(const std::string& name, const std::w
       m_scanTime("RecoveryScanTime", 15, localized("RecoveryScanTimeWindowName", "Recovery Save Scan Frequency"),
                  localized("RecoveryScanTimeWindowToolTip", "Recovery Save Scan Frequency (seconds)"), this) {
   createOptions();
-  Status dropped;  // Options that the file lacks keep their defaults.
+  Status dropped;  // options that the file lacks keep their defaults
   load(dropped, false);
   FlagsManagerEventSource::get()->subscribe(this);
   enableFeatureFlags();

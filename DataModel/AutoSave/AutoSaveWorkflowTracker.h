@@ -13,7 +13,7 @@ namespace Qv {
 // Any thread may use it.
 class AutoSaveWorkflowTracker : public AutoSaveEventSite, public DocumentEventSite {
 public:
-  using BackupTimes = std::map<std::wstring, std::chrono::system_clock::time_point>;  // The keys are lineage ids.
+  using BackupTimes = std::map<std::wstring, std::chrono::system_clock::time_point>;  // the keys are lineage ids
 
   static AutoSaveWorkflowTracker* get();
   // True when the backup was stopped by a change. That isn't reported as a failure.
@@ -24,7 +24,7 @@ public:
   std::string getRecoveryLocation() const;
 
   // The time of each lineage's first change since its last backup.
-  void setdocBackupTime(const std::wstring& lineageId);  // Sets the time to now.
+  void setdocBackupTime(const std::wstring& lineageId);  // sets the time to now
   BackupTimes getdocBackupTime() const;
   void removeDocBackupTime(const std::wstring& lineageId);
 
@@ -48,14 +48,14 @@ private:
   };
 
   AutoSaveWorkflowTracker();
-  void noteUnsavedWork(const std::wstring& lineageId);  // Sets the time of the first change, unless it is set already.
+  void noteUnsavedWork(const std::wstring& lineageId);  // sets the time of the first change, unless it is set already
   void recoveryFile(Document*, const std::wstring& recoveryPath);
   void forget(Document*);
   // True when the document was opened from a recovery copy, and that has not been reported yet.
   bool takeRecovered(Document*);
   static void sendAnalyticsForAS(const Counts&, const std::wstring& message, std::chrono::seconds unsaved);
 
-  mutable std::mutex m_mutex;  // Guards the members below.
+  mutable std::mutex m_mutex;  // guards the members below
   std::map<Document*, std::wstring> m_recoveryFiles;
   BackupTimes m_docBackupTimes;
   std::string m_recoveryLocation;

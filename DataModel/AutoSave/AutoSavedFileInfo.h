@@ -19,7 +19,7 @@ public:
   // The document's display name.
   const std::wstring& fileName() const { return m_fileName; }
   void fileName(const std::wstring& name) { m_fileName = name; }
-  std::wstring fileNameWithExt() const;  // Has the extension of the document's type, when that type is registered.
+  std::wstring fileNameWithExt() const;  // has the extension of the document's type, when that type is registered
   // The path of the document's own file; empty when it had none.
   const std::wstring& oriSourceFile() const { return m_sourceFile; }
   void oriSourceFile(const std::wstring& path) { m_sourceFile = path; }
@@ -39,18 +39,18 @@ public:
   void docHubId(const std::string& id) { m_hubId = id; }
   const std::wstring& docHubName() const { return m_hubName; }
   void docHubName(const std::wstring& name) { m_hubName = name; }
-  std::uint32_t orvidaPID() const { return m_processId; }  // The process that the copy belongs to.
+  std::uint32_t orvidaPID() const { return m_processId; }  // the process that the copy belongs to
   // False for the copy of an unchanged document. Such a copy is needed when links to changed documents lead through it.
   bool hasUnsavedChanges() const { return m_bUnsavedChanges; }
   void hasUnsavedChanges(bool has) { m_bUnsavedChanges = has; }
 
   // The data that receivers of the custom-data event have added. It also identifies a document without a file.
-  std::wstring customAutoSaveDataByKey(const std::wstring& key) const;  // Raises an alert when the key is absent.
+  std::wstring customAutoSaveDataByKey(const std::wstring& key) const;  // raises an alert when the key is absent
   bool customAutoSaveDataKeyExists(const std::wstring& key) const { return m_customData.contains(key); }
-  std::vector<std::wstring> customAutoSaveDataKeys() const;  // In ascending order.
-  std::string lineageID() const;                             // Empty when it is absent, like documentGuid().
+  std::vector<std::wstring> customAutoSaveDataKeys() const;  // in ascending order
+  std::string lineageID() const;                             // empty when it is absent, like documentGuid()
   std::string documentGuid() const;
-  std::string docFolderUrn() const;  // Throws std::out_of_range when it is absent.
+  std::string docFolderUrn() const;  // throws std::out_of_range when it is absent
 
 private:
   std::string narrowValue(const std::wstring& key) const;
@@ -68,5 +68,5 @@ private:
   bool m_bUnsavedChanges = true;
 };
 
-using AutoSavedFiles = std::map<std::wstring, AutoSavedFileInfo>;  // The keys are the paths of the copies.
+using AutoSavedFiles = std::map<std::wstring, AutoSavedFileInfo>;  // the keys are the paths of the copies
 }

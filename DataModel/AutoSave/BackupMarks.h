@@ -9,7 +9,7 @@ namespace Qv {
 class BackupMarks {
 public:
   using Epoch = std::uint64_t;
-  using Mark = std::atomic<Epoch>;  // Zero means that nothing was ever changed.
+  using Mark = std::atomic<Epoch>;  // zero means that nothing was ever changed
 
   // These note a change of the document, or of one of its assets. Changes that a backup itself makes are not noted.
   void mark() { mark(m_mark); }
@@ -26,11 +26,11 @@ public:
   // Whether a backup has begun since the last clear().
   bool hasBackupBegun() const { return m_bBackupBegun.load(std::memory_order_relaxed); }
 
-  Epoch beginBackup();       // Returns the last epoch whose changes the backup holds.
-  void finishBackup(Epoch);  // Call this when the backup's file is complete.
-  void clear();              // Call this when nothing is left to back up, as after a save.
+  Epoch beginBackup();       // returns the last epoch whose changes the backup holds
+  void finishBackup(Epoch);  // call this when the backup's file is complete
+  void clear();              // call this when nothing is left to back up, as after a save
   void readingEnded(bool isStopped) { m_nStopped = isStopped ? m_nStopped + 1 : 0; }
-  unsigned stoppedReadings() const { return m_nStopped; }  // How many readings in a row have been stopped up to now.
+  unsigned stoppedReadings() const { return m_nStopped; }  // how many readings in a row have been stopped up to now
 
 private:
   void renew(Mark& mark) const;

@@ -10,7 +10,7 @@ class EIPAssociativeOption {
 public:
   enum EIPAssociativeRequirement { eNoRequirement = 0, eAssociative = 1, eNonAssociative = 2 };
 
-  static EIPAssociativeOption* get();  // Null when the application has registered none.
+  static EIPAssociativeOption* get();  // null when the application has registered none
   static void associativeEIP(bool on);
   static bool associativeEIP();
   static EIPAssociativeRequirement hasAssociativeModeRequirement(const Asset* first, const Asset* second);

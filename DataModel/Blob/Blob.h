@@ -41,13 +41,13 @@ public:
   virtual bool isDirtyForAutoSave(bool choosing) const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  Asset* asset() const;                                                   // Only for a blob of an asset.
-  Document* document() const;                                             // Null for a blob of a cloning stream.
-  CloningStream* cloningStream() const { return m_pCloningStream; }       // Null for a blob of an asset.
-  BlobFolder* blobFolder() const { return m_pBlobFolder; }                // Null for a blob in a part.
-  BlobPart* blobPart() const { return m_pBlobPart; }                      // Null for a blob in a folder.
-  void blobPart(BlobPart*);                                               // Only for a blob without a part.
-  const BlobSerializer* blobSerializer() const { return m_pSerializer; }  // Null when none is registered.
+  Asset* asset() const;                                                   // only for a blob of an asset
+  Document* document() const;                                             // null for a blob of a cloning stream
+  CloningStream* cloningStream() const { return m_pCloningStream; }       // null for a blob of an asset
+  BlobFolder* blobFolder() const { return m_pBlobFolder; }                // null for a blob in a part
+  BlobPart* blobPart() const { return m_pBlobPart; }                      // null for a blob in a folder
+  void blobPart(BlobPart*);                                               // only for a blob without a part
+  const BlobSerializer* blobSerializer() const { return m_pSerializer; }  // null when none is registered
   bool existsOnDisk() const;
 
   bool isUsed() const { return m_bUsed; }
@@ -56,7 +56,7 @@ public:
   bool loaded() const { return m_bLoaded; }
   void loaded(bool loaded) { m_bLoaded = loaded; }
 
-  void save(Status&);  // Writes the blob through its serializer, if the blob is dirty.
+  void save(Status&);  // writes the blob through its serializer, if the blob is dirty
   std::wstring toString() const;
   // Both delete the blob. The data that it has stored stays until a sweep.
   void erase() { delete this; }
@@ -72,7 +72,7 @@ private:
   friend class BlobPart;
   friend class VelkornObjectsCounter<Blob>;
   void join(const IBlobFolder&);
-  void moveTo(BlobLists&, BlobFolder*);  // Moves the blob into another folder; with null, into none.
+  void moveTo(BlobLists&, BlobFolder*);  // moves the blob into another folder; with null, into none
 
   static std::atomic<std::int32_t> s_nObjectCount;
   Asset* const m_pAsset;
@@ -81,7 +81,7 @@ private:
   const BlobSerializer* const m_pSerializer;
   CloningStream* m_pCloningStream = nullptr;
   BlobLists* m_pLists = nullptr;
-  std::size_t m_place = 0;  // The blob's position in m_pLists.
+  std::size_t m_place = 0;  // the blob's position in m_pLists
   std::atomic<bool> m_bUsed = true;
   bool m_bLoaded = false;
 };

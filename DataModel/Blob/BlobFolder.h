@@ -23,7 +23,7 @@ public:
   bool deleteFromDisk() override;
 
   const BlobSerializer* blobSerializer() const;
-  void loadData(Status&);  // Makes the blob, unless the folder has one.
+  void loadData(Status&);  // makes the blob, unless the folder has one
 
   // For serializers. After a failure, the package or the file is as it was.
   bool createZipArchiveFromFile(const std::wstring& path);

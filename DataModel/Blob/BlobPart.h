@@ -33,16 +33,16 @@ public:
   void destroy() { delete this; }  // Destroys the part with its blob. The stored data stays.
 
   BlobPartFolder* folder() const { return m_pFolder; }
-  Asset* asset() const;  // Null in a cloning stream.
+  Asset* asset() const;  // null in a cloning stream
   Blob* blob() const { return m_pBlob; }
   // Lock this mutex while you give the part a blob, if several threads may do so.
   std::mutex& mutex() const { return m_mutex; }
 
-  const std::wstring& partPath() const { return m_partPath; }  // The path without the external suffix.
-  const std::wstring& name() const { return m_name; }          // The last element of the path.
+  const std::wstring& partPath() const { return m_partPath; }  // the path without the external suffix
+  const std::wstring& name() const { return m_name; }          // the last element of the path
   std::wstring pathWithFolder() const;
-  std::wstring extension() const;  // Includes the point.
-  std::string identifier() const;  // Identifies the serializer: the extension in lower case.
+  std::wstring extension() const;  // includes the point
+  std::string identifier() const;  // identifies the serializer: the extension in lower case
   const BlobSerializer* blobSerializer() const;
   std::wstring toString() const;
 
@@ -59,7 +59,7 @@ public:
   void erase() { m_bErased = true; }
 
   bool isStored() const { return m_pZipPart; }
-  bool isLost() const;  // True when other programs have overwritten the stored data, or its disk is gone.
+  bool isLost() const;  // true when other programs have overwritten the stored data, or its disk is gone
   // Reads the file at once and stores its bytes. False when the file can't be read or stored; then the part keeps its
   // former content. An external part gets a new file, and its old one is deleted after the next save of the document.
   bool createZipPartFromFile(const std::wstring& sourceFile);
@@ -67,10 +67,10 @@ public:
   // part overwrites the file from which it was stored. Be careful: that path comes from the document, so its author has
   // chosen it. It also reveals the names of the author's folders.
   bool extractZipPartToFile(const std::wstring& targetFile) const;
-  void deleteFromDisk();  // An external file that the part owns is deleted after the next save of the document.
+  void deleteFromDisk();  // an external file that the part owns is deleted after the next save of the document
   void clearZipCache();
-  std::wstring externalFilePath() const;  // Empty for a part in the package, and in a document without a path.
-  void loadData(Status&);                 // Makes the blob, unless the part has one.
+  std::wstring externalFilePath() const;  // empty for a part in the package, and in a document without a path
+  void loadData(Status&);                 // makes the blob, unless the part has one
 
 private:
   friend class AssetImpl;
@@ -103,7 +103,7 @@ private:
   std::wstring m_name;
   // Only a stored external part has a record. It is null when the stored one is damaged.
   std::unique_ptr<const ExternalRecord> m_pRecord;
-  std::wstring m_recordBase;  // The path of the document file to which the record's place is relative.
+  std::wstring m_recordBase;  // the path of the document file to which the record's place is relative
   Blob* m_pBlob = nullptr;
   bool m_bErased = false;
   std::atomic<bool> m_bUsed = true;

@@ -22,7 +22,7 @@ public:
   struct LessCaseInsensCompare {
     bool operator()(const std::wstring&, const std::wstring&) const;
   };
-  using Parts = std::map<std::wstring, BlobPart*, LessCaseInsensCompare>;  // The keys are the paths of the parts.
+  using Parts = std::map<std::wstring, BlobPart*, LessCaseInsensCompare>;  // the keys are the paths of the parts
 
   // The asset or the cloning stream owns the new folder. Without a zip folder it can't store anything.
   // Asset::blobFolder makes both.
@@ -30,13 +30,13 @@ public:
   static BlobPartFolder* make(Asset*, ZipFolder*, const std::wstring& name, bool lock);
   static BlobPartFolder* make(CloningStream*, ZipFolder*, const std::wstring& name, bool lock);
   static const std::wstring& partSuffix();
-  static BlobPartFolder* from(IBlobFolder*);  // Null when the folder is null or a BlobFolder.
+  static BlobPartFolder* from(IBlobFolder*);  // null when the folder is null or a BlobFolder
 
   bool multiLevelFolder() const override { return false; }
   Blob* blob(const std::wstring& name) const override;
   void clearZipCaches() override;
   bool deleteFromDisk() override;
-  void markUnused() override;  // Marks the folder and its parts as unused.
+  void markUnused() override;  // marks the folder and its parts as unused
 
   // These make parts. The path is "BASE.UUID.EXTENSION", or with the exact name "BASE.EXTENSION". Null, after an alert,
   // when another part has the same last element of its path.
@@ -67,12 +67,12 @@ private:
   using IBlobFolder::IBlobFolder;
   ~BlobPartFolder() override;
   static std::wstring lastElement(const std::wstring& path);
-  BlobPart* _add(const std::wstring& path, bool owner);  // Null when the name is taken.
+  BlobPart* _add(const std::wstring& path, bool owner);  // null when the name is taken
   BlobPart* _addNL(const std::wstring& path, bool owner);
   void _remove(BlobPart*);
   BlobPart* _blobPartByPath(const std::wstring& path) const;
 
   Parts m_blobParts;
-  std::unordered_map<std::wstring, BlobPart*> m_partsByName;  // The names are in folded case.
+  std::unordered_map<std::wstring, BlobPart*> m_partsByName;  // the names are in folded case
 };
 }

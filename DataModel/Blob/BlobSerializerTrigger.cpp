@@ -91,7 +91,7 @@ BlobPart* BlobSerializerTrigger::makeBlobPart(IBlobFolder* folder, const std::ws
   } else {
     part = parts->blobPart(m_partName);
     if (!part && folder->asset()) part = folder->asset()->impl()->blobHistory().takeBack(folder->name(), m_partName);
-    if (part) part->isOwner(owner);  // The package doesn't store this flag.
+    if (part) part->isOwner(owner);  // the package doesn't store this flag
     if (!part) part = parts->makeBlobPart(external ? m_partName + BlobPart::externalSuffix() : m_partName, owner);
   }
   if (!QV_CHECK(part, "pBlobPart")) return nullptr;

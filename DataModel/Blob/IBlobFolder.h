@@ -17,7 +17,7 @@ public:
   IBlobFolder(const IBlobFolder&) = delete;
   IBlobFolder& operator=(const IBlobFolder&) = delete;
   virtual ~IBlobFolder();
-  virtual bool multiLevelFolder() const = 0;  // True for a BlobFolder, false for a BlobPartFolder.
+  virtual bool multiLevelFolder() const = 0;  // true for a BlobFolder, false for a BlobPartFolder
   virtual Blob* blob(const std::wstring& name) const = 0;
   // Call this when the asset has got another package, so that the folder finds its place there.
   virtual void clearZipCaches() = 0;
@@ -27,16 +27,16 @@ public:
   virtual void markUsed() { m_bUsed = true; }
   virtual void markUnused() { m_bUsed = false; }
 
-  Asset* asset() const { return m_pAsset; }                          // Null in a cloning stream.
-  CloningStream* cloningStream() const { return m_pCloningStream; }  // Null in an asset.
-  BlobLists& lists() const { return m_lists; }                       // The lists that contain the folder and its blobs.
-  ZipFolder* zipFolder() const { return m_pZipFolder; }              // Null while the folder is not in the package.
-  const std::wstring& name() const { return m_name; }  // The name without the suffix that tells the kind of folder.
-  bool existsOnDisk() const { return m_bOnDisk; }      // True when the folder was made with a zip folder.
+  Asset* asset() const { return m_pAsset; }                          // null in a cloning stream
+  CloningStream* cloningStream() const { return m_pCloningStream; }  // null in an asset
+  BlobLists& lists() const { return m_lists; }                       // the lists that contain the folder and its blobs
+  ZipFolder* zipFolder() const { return m_pZipFolder; }              // null while the folder is not in the package
+  const std::wstring& name() const { return m_name; }  // the name without the suffix that tells the kind of folder
+  bool existsOnDisk() const { return m_bOnDisk; }      // true when the folder was made with a zip folder
   bool isUsed() const { return m_bUsed; }
   bool isDeleted() const { return m_bDeleted; }
   void erase() { m_bDeleted = true; }
-  void destroy() { delete this; }  // Destroys the folder with its parts and blobs.
+  void destroy() { delete this; }  // destroys the folder with its parts and blobs
   // A lock for the application. The library never takes it.
   tbb::spin_rw_mutex& kalmoraBlobMutex() { return m_kalmoraMutex; }
 

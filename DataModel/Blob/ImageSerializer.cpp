@@ -174,7 +174,7 @@ void ImageSerializer::prepareCopy(BlobPartFolder& folder, CloningStream* stream)
   BlobPart* const part = folder.blobPartByPath(m_partName, /*create*/ true, /*owner*/ false);
   if (!part) return;
   const std::lock_guard lock(part->mutex());
-  if (part->blob() || part->isStored()) return;  // Another entity shows the same image and has filled the part.
+  if (part->blob() || part->isStored()) return;  // another entity shows the same image and has filled the part
   if (own) {
     const std::lock_guard ownLock(own->mutex());
     const ImageBlob* const blob = imageOf(own);

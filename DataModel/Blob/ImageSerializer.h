@@ -20,7 +20,7 @@ public:
   QV_INTERFACE_VIRTUALS
   static StrongRefCreator<ImageSerializer> make(Segment*);
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
-  static const std::wstring& folderName();                    // The name of the asset's blob-part folder for images.
+  static const std::wstring& folderName();                    // the name of the asset's blob-part folder for images
   static std::wstring newPartName(const std::wstring& file);  // A new name like "Image.UUID.png".
 
   // The file that was set, while it exists. Otherwise this call writes the stored bytes into a temporary file and
@@ -28,7 +28,7 @@ public:
   const std::wstring& fileName() const;
   // The file must exist until the next save of the document.
   void fileName(const std::wstring& name, bool recordChange);
-  const std::wstring& partName() const { return m_partName; }  // Empty until the next save.
+  const std::wstring& partName() const { return m_partName; }  // empty until the next save
   void partName(const std::wstring& name) { m_partName = name; }
 
   // Called when an undo or redo has brought the asset back. Meanwhile saves have stored nothing of the asset, and its
@@ -52,7 +52,7 @@ protected:
 
 private:
   friend class ImageSerializerDataModelCallback;
-  BlobPart* ownPart() const;  // The part in the asset's own package, even while a copy is being written.
+  BlobPart* ownPart() const;  // the part in the asset's own package, even while a copy is being written
   void prepareOwnPart(BlobPartFolder&);
   void prepareCopy(BlobPartFolder&, CloningStream*);
   void copyBlobFile(IBlobFolder*, bool cloning);

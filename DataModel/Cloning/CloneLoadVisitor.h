@@ -19,6 +19,6 @@ private:
 
   CloningStream* const m_pCloningStream;
   const IBinaryReadStream* const m_pPart;
-  const CloningStream::Record* m_pRecord = nullptr;  // The record of the clone that is being read.
+  const CloningStream::Record* m_pRecord = nullptr;  // the record of the clone that is being read
 };
 }

@@ -84,7 +84,7 @@ public:
   }
 
 private:
-  const std::wstring m_lock = L"CloneManager";  // Made early, since the destructor must not run out of memory.
+  const std::wstring m_lock = L"CloneManager";  // made early, since the destructor must not run out of memory
   CloneManager& m_manager;
   Streams m_streams;
   std::list<DocumentImpl::Busy> m_busyDocuments;
@@ -203,7 +203,7 @@ void CloneManager::makeStreams(const std::vector<PassiveRef<Entity>>& entities, 
     for (const auto& [segment, others] : ofEntity)
       for (const PassiveRef<Entity>& other : others) add(other, related);
   }
-  forgetCopy();  // Comes late, because `entities` may be the list of the previous copy.
+  forgetCopy();  // comes late, because `entities` may be the list of the previous copy
   std::move(related.begin(), related.end(), std::back_inserter(given));
   m_entitiesToBeCloned = std::move(given);
   m_clonedAsOthers = std::move(clonedAsOthers);

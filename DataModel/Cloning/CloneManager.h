@@ -23,14 +23,14 @@ class CloningStream;
 // a copy and its paste, paste each copy into a document of your own at once, and copy from there before each paste.
 class CloneManager : public AssetEventSite {
 public:
-  using SegmentMap = std::map<Segment*, Segment*>;  // Maps each source segment to its target.
+  using SegmentMap = std::map<Segment*, Segment*>;  // maps each source segment to its target
   // Maps each entity to the entity that replaces it.
   using EntityMap = std::map<PassiveRef<Entity>, StrongRef<Entity>>;
 
   static CloneManager* get();
   // Deletes the managers of all threads except the UI thread. None of them may be in use.
   static void clearTempCloneManagers();
-  static void clearOfThread();  // Clears the calling thread's manager, if it has one.
+  static void clearOfThread();  // clears the calling thread's manager, if it has one
   // Uses up the id that the next new entity of the segment would have got, and returns it.
   static uint64 incrementHighestTargetEntityId(Segment* target);
   // Makes the calling thread's manager forget an asset that closes. This also works for assets that fire no events.
@@ -100,14 +100,14 @@ private:
   bool _paste(const SegmentMap& segments, CloningContext& context, EntityMap& clones, Status& status);
 
   std::vector<PassiveRef<Entity>> m_entitiesToBeCloned;
-  std::vector<PassiveRef<Entity>> m_clonedAsOthers;  // The copied entities whose clones get another class.
+  std::vector<PassiveRef<Entity>> m_clonedAsOthers;  // the copied entities whose clones get another class
   std::vector<PassiveRef<Entity>> m_cutOffs;
-  std::set<PassiveRef<Entity>> m_cutOffSet;  // The same entities as in m_cutOffs, for a quick search.
+  std::set<PassiveRef<Entity>> m_cutOffSet;  // the same entities as in m_cutOffs, for a quick search
   EntityMap m_replacedReferencesMap;
   LinkMgmtType::ELinkType m_documentLinkType = LinkMgmtType::ELinkType::eRequired;
   LinkMgmtType::EPathType m_documentPathType = LinkMgmtType::EPathType::eAbsolute;
   SegmentMap m_segmentMap;
-  Streams m_cloningStreams;  // In the order of the segment types.
+  Streams m_cloningStreams;  // in the order of the segment types
   std::map<const Segment*, CloningStream*> m_segmentToCloningStreamMap;
   bool m_bRunning = false;
 };

@@ -28,7 +28,7 @@ class CloningStream;
 class CloneRefMetaPersister {
 public:
   struct Target {
-    RefPlace place;  // Null when there is no target.
+    RefPlace place;  // null when there is no target
     uint64 id = 0;
   };
 
@@ -44,8 +44,8 @@ public:
 private:
   struct Place {
     Segment* segment;      // Null when its document isn't open. The segment may have been closed before the paste.
-    RefPlace description;  // Finds the segment again when the pointer is null or the segment was closed.
-    const CloningStream* stream;  // Null when no entity of the segment is copied.
+    RefPlace description;  // finds the segment again when the pointer is null or the segment was closed
+    const CloningStream* stream;  // null when no entity of the segment is copied
     bool isReplacement;
   };
 
@@ -54,7 +54,7 @@ private:
   static bool keepsOriginal(const Place& place, const Asset* asset, bool strong, const VisitorContext& context);
   void refuseCircle(const Asset* asset, const VisitorContext& context);
 
-  std::vector<Place> m_places;  // Places are numbered from 1.
+  std::vector<Place> m_places;  // places are numbered from 1
   std::map<std::pair<const Segment*, bool>, std::uint32_t> m_numbers;
   // Assets for which this paste has found that a reference to them closes no circle.
   std::unordered_set<const Asset*> m_withoutCircle;

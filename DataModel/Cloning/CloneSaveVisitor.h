@@ -16,7 +16,7 @@ public:
   // Writes these entities and all that they own in the stream's source segment.
   CloneSaveVisitor(const std::vector<PassiveRef<Entity>>& entities, CloningStream* cloningStream,
                    IBinaryWriteStream* part);
-  void save(Status& status);  // Passes on exceptions of pre-copy hooks.
+  void save(Status& status);  // passes on exceptions of pre-copy hooks
 
 private:
   using BulkSaveVisitor::onVisit;

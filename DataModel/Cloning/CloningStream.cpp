@@ -163,7 +163,7 @@ void CloningStream::loadBlobs(Status& status) {
 
 Entity* CloningStream::cloneOf(uint64 originalId) const {
   if (m_clones.empty()) return nullptr;
-  const uint64 guess = originalId - m_clones.front().record->id;  // This is right when the ids have no gaps.
+  const uint64 guess = originalId - m_clones.front().record->id;  // this is right when the ids have no gaps
   if (guess < m_clones.size() && m_clones[guess].record->id == originalId) return m_clones[guess].entity.target();
   const auto found = std::partition_point(m_clones.begin(), m_clones.end(),
                                           [&](const Clone& clone) { return clone.record->id < originalId; });

@@ -27,8 +27,8 @@ public:
   struct Record {
     uint64 id;
     uint64 position;
-    EntityMetaType* metaType;  // The class whose members were written.
-    bool isHeaderOnly;         // True when the entity was cut off.
+    EntityMetaType* metaType;  // the class whose members were written
+    bool isHeaderOnly;         // true when the entity was cut off
   };
   struct Clone {
     const Record* record;
@@ -38,10 +38,10 @@ public:
   CloningStream(const std::wstring& name, Segment* source, std::vector<PassiveRef<Entity>> entities);
   ~CloningStream() override;
 
-  const CloneManager& manager() const { return m_manager; }  // The manager of the thread that has made the stream.
+  const CloneManager& manager() const { return m_manager; }  // the manager of the thread that has made the stream
   Segment* sourceSegment() const { return m_pSourceSegment; }
-  Segment* targetSegment() const { return m_pTargetSegment; }           // Null except during a paste.
-  CloningContext* cloningContext() const { return m_pCloningContext; }  // Null except during a copy or a paste.
+  Segment* targetSegment() const { return m_pTargetSegment; }           // null except during a paste
+  CloningContext* cloningContext() const { return m_pCloningContext; }  // null except during a copy or a paste
   void cloningContext(CloningContext* context) { m_pCloningContext = context; }
 
   // The clones of the running paste. An original may have been deleted since the copy, so it is found by its id alone.
@@ -60,7 +60,7 @@ public:
   // Copying. An entity that is added after the stream has been written is not copied.
   void addEntityToClone(const PassiveRef<Entity>& entity) { m_entitiesToClone.push_back(entity); }
   void write(Status& status);
-  void addRecord(const Record& record, const std::string& rootName);  // Add the records by ascending id.
+  void addRecord(const Record& record, const std::string& rootName);  // add the records by ascending id
 
   // The steps of a paste. All streams take one step before any takes the next, so that references find their clones.
   void makeClones(Segment* target);
@@ -88,8 +88,8 @@ private:
     auto operator<=>(const ValueHook&) const = default;
   };
   struct Hooks {
-    std::vector<StrongRef<Entity>> entities;  // In the order in which the hooks were requested.
-    std::unordered_set<const Entity*> left;   // The entities that will get a final hook instead.
+    std::vector<StrongRef<Entity>> entities;  // in the order in which the hooks were requested
+    std::unordered_set<const Entity*> left;   // the entities that will get a final hook instead
     std::vector<ValueHook> values;
   };
 
@@ -104,14 +104,14 @@ private:
   const std::wstring m_name;
   Segment* const m_pSourceSegment;
   std::vector<PassiveRef<Entity>> m_entitiesToClone;
-  std::vector<Record> m_records;  // By ascending id.
+  std::vector<Record> m_records;  // by ascending id
   std::map<uint64, std::string> m_rootNames;
   CloneRefMetaPersister m_refPersister;
 
   // The following members are set only during a copy or a paste.
   CloningContext* m_pCloningContext = nullptr;
   Segment* m_pTargetSegment = nullptr;
-  std::vector<Clone> m_clones;  // In the order of the records, so the ids of the clones are ascending too.
+  std::vector<Clone> m_clones;  // in the order of the records, so the ids of the clones are ascending too
   Hooks m_hooks, m_finalHooks;
   const std::unique_ptr<BlobLists> m_pBlobLists;
 };

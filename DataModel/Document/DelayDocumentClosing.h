@@ -11,7 +11,7 @@ public:
   DelayDocumentClosing(const DelayDocumentClosing&) = delete;
   DelayDocumentClosing& operator=(const DelayDocumentClosing&) = delete;
   ~DelayDocumentClosing() override;
-  bool documentCloseDelayed() const;  // False when the document is closing or closed, or its close has stopped waiting.
+  bool documentCloseDelayed() const;  // false when the document is closing or closed, or its close has stopped waiting
 
 protected:
   void documentClosed(DocumentEvent*) override;

@@ -71,7 +71,7 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyEditingReadOnlyDocuments(
     return document->isReadOnlyOnDisk() && !document->allowEditsToReadOnly();
   });
   if (readOnly.empty()) return eProceed;
-  std::list<DocumentImpl::Busy> busy;  // The edit continues with these documents, so the handler must not close them.
+  std::list<DocumentImpl::Busy> busy;  // the edit continues with these documents, so the handler must not close them
   for (const Document* const document : readOnly) busy.emplace_back(document->impl());
   const EDocMgmtOpCode answer =
       ask(eCancel, [&](IDocMgmtHandler* handler) { return handler->onEditingReadOnlyDocuments(readOnly, operation); });

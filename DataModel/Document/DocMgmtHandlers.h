@@ -16,7 +16,7 @@ class IDocMgmtHandler {
 public:
   enum EDocMgmtOpCode : std::uint32_t {
     eCancel,
-    eNotHandled,  // The next handler is asked.
+    eNotHandled,  // the next handler is asked
     eProceed,
     eError  // Only for opening from the server layer.
   };

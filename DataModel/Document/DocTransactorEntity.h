@@ -49,6 +49,6 @@ private:
 using DocTransactorEntityMetaType = ConcreteEntityMetaType<DocTransactorEntity>;
 
 namespace DocChainUtil {
-void validateChains(const DocTransactorEntity::Chains&);  // Raises an alert when one chain is a part of another.
+void validateChains(const DocTransactorEntity::Chains&);  // raises an alert when one chain is a part of another
 }
 }

@@ -39,7 +39,7 @@ public:
   // The description of a document without a file. It can't be translated by StringTable::add, since it is set before
   // main() begins.
   static const std::wstring defaultDescription;
-  static unsigned latestPersistedVersion();  // The version of the manifests that are written now.
+  static unsigned latestPersistedVersion();  // the version of the manifests that are written now
   DocumentImpl* impl() const { return m_pImpl; }
 
   // Identity and state
@@ -59,7 +59,7 @@ public:
   // first save.
   unsigned persistedVersion() const;
   std::uint64_t lastSavedSoftwareVersion() const;
-  unsigned sessionWideID() const;  // The number by which text commands name the document.
+  unsigned sessionWideID() const;  // the number by which text commands name the document
   // False for XML. A file keeps its form. The option `binaryPersistence` decides about a new document.
   bool isBinary() const;
   bool isTipVersion() const;
@@ -90,7 +90,7 @@ public:
   void isUnlockNeeded(bool);
   bool isNoGraphics() const;
   void isNoGraphics(bool);
-  bool isNoUI() const;  // Also true when isNoGraphics() is true.
+  bool isNoUI() const;  // also true when isNoGraphics() is true
   void isNoUI(bool);
   const std::wstring& description() const;
   void description(const std::wstring&);
@@ -138,7 +138,7 @@ public:
   Asset* hiddenAsset(const boost::uuids::uuid&) const;
   Asset* hiddenAsset(const std::wstring& name) const;
   unsigned allAssets() const;
-  Asset* allAsset(unsigned index) const;  // Visible assets come first.
+  Asset* allAsset(unsigned index) const;  // visible assets come first
   Asset* findInAllAsset(const boost::uuids::uuid&) const;
   // The visible asset with this name. Otherwise the first asset whose name begins with it.
   Asset* bestAsset(const std::wstring& startOfName) const;
@@ -165,11 +165,11 @@ public:
   std::wstring uniqueAssetName(const AssetType*) const;
 
   // Cloud identity and properties
-  std::wstring lineageId() const;  // All versions of a design have the same lineage id.
+  std::wstring lineageId() const;  // all versions of a design have the same lineage id
   void resetLineageId();
   std::wstring lineageUrl() const;
   void lineageUrl(const std::wstring&);
-  std::wstring url() const;  // The version URN of the document.
+  std::wstring url() const;  // the version URN of the document
   void url(const std::wstring&);
   bool isCloud() const;
   void isCloud(bool);
@@ -197,7 +197,7 @@ public:
   bool isConfigMember() const;
   void setIsConfigMember(bool);
   bool isConfiguredDesign(bool) const;
-  bool isGated() const;  // Always false while the document is dirty.
+  bool isGated() const;  // always false while the document is dirty
   void setGated(bool);
   bool nonOrvidaCADFile() const;
   NonOrvidaDocumentType nonOrvidaCADFileType() const;
@@ -211,7 +211,7 @@ public:
   // getter has returned before becomes invalid.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
-  void addPropertiesData(const JSONNode& object);  // Moves the members of `object` into the properties.
+  void addPropertiesData(const JSONNode& object);  // moves the members of `object` into the properties
   const JSONNode& getComponentReferenceData() const;
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
@@ -238,7 +238,7 @@ public:
   // Names and paths
   // The document has the name of its file until another name is set. The silent setter doesn't fire documentRenamed.
   std::wstring documentName() const;
-  void documentName(const std::wstring&);  // From now on, the name no longer changes with the file's name.
+  void documentName(const std::wstring&);  // from now on, the name no longer changes with the file's name
   void setDocumentNameSilently(const std::wstring&);
   // The name with the cloud version, and with a mark if the document was recovered.
   std::wstring displayName() const;
@@ -322,7 +322,7 @@ public:
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;
-  void updateContext();  // Looks which of the top-level documents that are being opened reference this document.
+  void updateContext();  // looks which of the top-level documents that are being opened reference this document
   // Finds the chains by the links. Only for a document that has a history and isn't open for reference.
   void recalculateRWChains();
   const std::set<std::vector<Document*>>& refdRWDocChains() const;

@@ -22,7 +22,7 @@ public:
   const std::set<std::vector<Document*>>& refdDocChains() const { return m_chains; }
 
 protected:
-  bool visit(Document* document);  // True when a chain goes through the document.
+  bool visit(Document* document);  // true when a chain goes through the document
 
 private:
   Document* const m_pRootDoc;

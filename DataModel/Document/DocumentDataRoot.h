@@ -14,7 +14,7 @@ public:
   QV_INTERFACE_VIRTUALS
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static const std::string& segmentRootId();
-  static StrongRef<DocumentDataRoot> find(const Document*);  // Also null while the segment is not loaded.
+  static StrongRef<DocumentDataRoot> find(const Document*);  // also null while the segment is not loaded
   // Loads the segment's asset first. Null when the document has no such segment, or the segment can't be loaded.
   static StrongRef<DocumentDataRoot> findOrCreate(const Document*);
 

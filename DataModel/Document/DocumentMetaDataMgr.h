@@ -21,7 +21,7 @@ public:
   static constexpr const char* PROP_PIM_SOURCE_OF_TRUTH = "pimSourceOfTruth";
   static constexpr const char* VALUE_PIM_SOURCE_OF_TRUTH = "1";
 
-  using Path = const std::wstring&;  // The path of a document file.
+  using Path = const std::wstring&;  // the path of a document file
   // Questions with the answer yes or no
   virtual bool isCloudFile(Path) const { return false; }
   virtual bool isConfigMember(Path) const { return false; }

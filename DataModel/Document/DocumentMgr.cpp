@@ -235,7 +235,7 @@ std::vector<Asset*> DocumentMgr::copyAssetsToDocument(const std::vector<Asset*>&
 unsigned DocumentMgr::closeUnreferencedAssets() {
   std::vector<Asset*> assets;
   getUnreferencedAssets(assets);
-  for (Asset* const asset : AssetUtil::sortedForClose(assets))  // Closing one asset may close others.
+  for (Asset* const asset : AssetUtil::sortedForClose(assets))  // closing one asset may close others
     if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && asset->lockCount() == 0 &&
         !asset->document()->impl()->migrators().needsAllAssets())
       asset->close();

@@ -107,7 +107,7 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   if (!catchInto(status, L"Got an unknown exception when loading document.",
                  [&] { canReference = findSourceForReference(path, node, source); }))
     return nullptr;
-  if (!canReference && LinkUtility::fileExists(source)) {  // If the file is missing, the open reports that.
+  if (!canReference && LinkUtility::fileExists(source)) {  // if the file is missing, the open reports that
     status.addError(formatText(L"No copy of %1% can be made for the reference.", original));
     return nullptr;
   }
@@ -197,7 +197,7 @@ std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::ws
   try {
     if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
   } catch (const std::exception&) {
-    return {false, ""};  // The manifest is incomplete.
+    return {false, ""};  // the manifest is incomplete
   }
   return {true, HStringfromUuid(manifest.m_docIdentifier)};
 }

@@ -10,7 +10,7 @@ public:
   // Adds the time to the path. The path doesn't change when it is virtual already, or when the time is empty or not in
   // ISO 8601 form.
   std::wstring encode(const std::wstring& path, const std::wstring& utcTime) const;
-  std::wstring decode(const std::wstring& path) const;  // Removes all markers, also those in the names of folders.
-  bool isVirtualPath(const std::wstring& path) const;   // Only a marker in the file's stem counts.
+  std::wstring decode(const std::wstring& path) const;  // removes all markers, also those in the names of folders
+  bool isVirtualPath(const std::wstring& path) const;   // only a marker in the file's stem counts
 };
 }

@@ -37,10 +37,10 @@ public:
   void description(const std::wstring& description) { m_description = description; }
   const std::string& addIn() const { return m_addIn; }
   const std::string& defaultAssetType() const { return m_defaultAssetType; }
-  ImageSetResource* icon() const { return m_pIcon; }          // Not owned.
+  ImageSetResource* icon() const { return m_pIcon; }          // not owned
   const char* interfaceId() const { return m_pInterfaceId; }  // Not owned. May be null.
   void interfaceId(const char* id) { m_pInterfaceId = id; }
-  const std::vector<std::wstring>& extensions() const { return m_extensions; }  // Each extension includes the point.
+  const std::vector<std::wstring>& extensions() const { return m_extensions; }  // each extension includes the point
   const std::wstring& extension() const;  // The first extension. Empty when there is none.
   void extension(const std::wstring& extension) { m_extensions.insert(m_extensions.begin(), extension); }
   bool isOrvidaDocument() const { return m_bOrvidaDocument; }
@@ -48,7 +48,7 @@ public:
   DocDataSegmentProvider docDataSegmentProvider() const { return m_docDataSegmentProvider; }
   void setDocDataSegmentProvider(DocDataSegmentProvider provider) { m_docDataSegmentProvider = std::move(provider); }
 
-  bool matchesByIdentifier(const std::string&) const;  // Letter case doesn't matter.
+  bool matchesByIdentifier(const std::string&) const;  // letter case doesn't matter
   // For the product's own types, letter case doesn't matter in the first extension.
   bool matchesByExtension(const std::wstring&) const;
 

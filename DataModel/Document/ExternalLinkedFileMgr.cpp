@@ -49,7 +49,7 @@ void ExternalLinkedFileMgr::deleteFiles(const Document* document) {
   });
   lock.unlock();
   for (const MadeFiles::Path file : files.mapped())
-    if (MadeFiles::remove(file)) ::rmdir(file.parent_path().c_str());  // Deletes the folder only if it is empty.
+    if (MadeFiles::remove(file)) ::rmdir(file.parent_path().c_str());  // deletes the folder only if it is empty
 }
 
 void ExternalLinkedFileMgr::forgetFiles(const Document* document) {

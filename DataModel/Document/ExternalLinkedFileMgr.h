@@ -27,7 +27,7 @@ public:
   // Also deletes the folders of the files if they become empty. If somebody has written into a file since it was
   // registered, it stays.
   void deleteFiles(const Document*);
-  void forgetFiles(const Document*);  // The files stay.
+  void forgetFiles(const Document*);  // the files stay
 
 private:
   std::mutex m_mutex;

@@ -20,7 +20,7 @@ class User;
 
 class ICollaborationDataStore {
 public:
-  static bool init(const std::function<ICollaborationDataStore*()>& factory);  // Call it only once.
+  static bool init(const std::function<ICollaborationDataStore*()>& factory);  // call it only once
   static ICollaborationDataStore* get();
 
   using Lineage = const std::string&;
@@ -57,6 +57,6 @@ public:
   virtual bool isPartOfActiveBundleAndNotHead(Lineage) { return false; }
 
 protected:
-  virtual ~ICollaborationDataStore();  // The code that has made the store must destroy it.
+  virtual ~ICollaborationDataStore();  // the code that has made the store must destroy it
 };
 }

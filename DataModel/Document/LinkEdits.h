@@ -10,7 +10,7 @@ struct UpdateLinkInfo {
   std::wstring resolvedToPath;
   std::wstring versionUrn;
   std::wstring lineageUrn;
-  std::wstring displayName;  // The display name of the target.
+  std::wstring displayName;  // the display name of the target
   bool operator==(const UpdateLinkInfo&) const = default;
 };
 

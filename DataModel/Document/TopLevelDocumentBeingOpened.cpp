@@ -46,7 +46,7 @@ TopLevelDocumentBeingOpened::~TopLevelDocumentBeingOpened() {
     documents.swap(state().documents);
     state().paths.clear();
   }
-  const Irrevocable irrevocable;  // The documents are open already, so nothing may cancel this event.
+  const Irrevocable irrevocable;  // the documents are open already, so nothing may cancel this event
   DocumentMgr* const mgr = DocumentMgr::get();
   for (Document* const document : documents) {
     if (!mgr->isValid(document, /*acceptOpening*/ false)) continue;

@@ -13,12 +13,12 @@ class TopLevelDocumentBeingOpened {
 public:
   explicit TopLevelDocumentBeingOpened(Document*);
   explicit TopLevelDocumentBeingOpened(const std::set<Document*>&);
-  explicit TopLevelDocumentBeingOpened(const std::set<std::wstring>& paths);  // The documents needn't be open yet.
+  explicit TopLevelDocumentBeingOpened(const std::set<std::wstring>& paths);  // the documents needn't be open yet
   TopLevelDocumentBeingOpened(const TopLevelDocumentBeingOpened&) = delete;
   TopLevelDocumentBeingOpened& operator=(const TopLevelDocumentBeingOpened&) = delete;
   ~TopLevelDocumentBeingOpened();
 
-  static void forget(Document*);  // Call this when the document has closed.
+  static void forget(Document*);  // call this when the document has closed
   static bool isTopLevelDocument(const std::wstring& path);
   static bool isTopLevelDocument(const Document*);
   static std::set<Document*> topLevelDocuments();

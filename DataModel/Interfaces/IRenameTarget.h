@@ -16,7 +16,7 @@ public:
 
   bool canRename() const { return onCanRename(); }
   bool canRenameViaScripting() const { return onCanRenameViaScripting(); }
-  std::wstring renameText() const { return onRenameText(); }  // The present name.
+  std::wstring renameText() const { return onRenameText(); }  // the present name
   // Sets the name as it is given. It neither asks canRename() nor makes the name unique.
   void rename(const std::wstring& name) { onRename(name); }
   // Returns the name itself if it is free. Otherwise it returns the first free name from "name (1)" to "name (8192)".

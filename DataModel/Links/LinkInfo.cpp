@@ -122,7 +122,7 @@ void LinkInfo::init(LinkMgr* manager, const std::wstring& resolvedToPath) {
 
 std::shared_ptr<LinkInfo> LinkInfo::getSharedPtrToSelf() {
   if (std::shared_ptr<LinkInfo> self = weak_from_this().lock()) return self;
-  return {std::shared_ptr<void>(), this};  // This link isn't managed by a shared pointer, so the result doesn't own it.
+  return {std::shared_ptr<void>(), this};  // this link isn't managed by a shared pointer, so the result doesn't own it
 }
 
 // Backups read only the persistent links of documents. So only a change of these has to stop a backup.

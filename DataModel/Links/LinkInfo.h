@@ -65,7 +65,7 @@ public:
   LinkInfo& operator=(const LinkInfo&) = delete;
 
   std::wstring name() const { return read(m_name); }
-  LinkMgr* linkMgr() const { return m_pLinkMgr; }  // Null when the link has no manager, or its manager was destroyed.
+  LinkMgr* linkMgr() const { return m_pLinkMgr; }  // null when the link has no manager, or its manager was destroyed
   unsigned useCount() const { return m_useCount; }
   bool isPersistent() const { return m_bPersistent; }
   bool isNonVelkornDocLink() const { return m_bNonVelkornDocLink; }
@@ -92,15 +92,15 @@ public:
   // The path of the file that is opened for the link. After a load it is only a hint from the machine that saved the
   // link, until the link is resolved.
   std::wstring resolvedToPath() const { return read(m_resolvedToPath); }
-  void resolvedToPath(const std::wstring&);  // Makes the link fully resolved, or unresolved when the path is empty.
-  std::wstring resolvedToPath_downloadIfNeeded();  // If the status is unknown, this asks the resolvers first.
+  void resolvedToPath(const std::wstring&);  // makes the link fully resolved, or unresolved when the path is empty
+  std::wstring resolvedToPath_downloadIfNeeded();  // if the status is unknown, this asks the resolvers first
   std::uint64_t resolvedToPathHash() const;
 
   // The open target
   Document* toDocument() const;  // Null while no document is open at the resolved path. Makes no system call.
   // Also finds a document that was opened by another path of the same file, or is the only open one of the lineage.
   Document* resolveToDocument();
-  void pointAt(const Document*);  // Makes the open document the target, and its path the resolved path.
+  void pointAt(const Document*);  // makes the open document the target, and its path the resolved path
 
   // Versions
   // The time when the original was written, in decimal seconds.
@@ -119,7 +119,7 @@ public:
   bool isLatestVersion();
   void isLatestVersion(bool latest);
   void isLatestVersionReady(bool ready);
-  bool linkedFileModified();  // True when the original was written after the time stamp was taken.
+  bool linkedFileModified();  // true when the original was written after the time stamp was taken
   // Takes a new time stamp. If the original has changed, the link is out of date at each open, until the application
   // has called this and saved the document.
   void updateLinkToLatestVersion();
@@ -133,8 +133,8 @@ public:
   std::wstring attributeValue(std::size_t index) const;
   std::wstring attributeValue(const std::string& key) const;
   bool attributeExists(const std::string& key) const;
-  void addAttribute(const std::string& key, const std::wstring& value);  // If the key exists, its value is replaced.
-  void takeAttributes(const LinkInfo& source);                           // Also copies the TargetVersions.
+  void addAttribute(const std::string& key, const std::wstring& value);  // if the key exists, its value is replaced
+  void takeAttributes(const LinkInfo& source);                           // also copies the TargetVersions
   void removeAttribute(const std::string& key);
   void removeAttribute(std::size_t index);
 
@@ -155,15 +155,15 @@ public:
   bool isLinkedToConfiguration() const { return !linkedConfigRowId().empty(); }
   std::wstring linkedConfigRowId() const { return attributeValue(LinkedToConfigurationAttribute); }
   void setLinkedConfigRowId(const std::wstring& id);
-  std::wstring linkedFactoryLineageUrl();  // If a link to a configuration has no URL, this asks the application for it.
+  std::wstring linkedFactoryLineageUrl();  // if a link to a configuration has no URL, this asks the application for it
   void setLinkedFactoryLineageUrl(const std::wstring& url);
   void resetLinkedFactoryLineageUrl();
   std::wstring oldLinkedFactoryLineageId() const { return attributeValue(OldLinkedFactoryLineageIdAttribute); }
-  MissingXRefUtil::MissingLinkData unresolvedLinkReasonAndDetails() const;  // Empty unless the application has set it.
+  MissingXRefUtil::MissingLinkData unresolvedLinkReasonAndDetails() const;  // empty unless the application has set it
   void unresolvedLinkReasonAndDetails(const MissingXRefUtil::MissingLinkData&);
 
   // Descriptions
-  bool isValid(std::wstring& reason) const;  // Appends the faults to `reason`.
+  bool isValid(std::wstring& reason) const;  // appends the faults to `reason`
   LinkInfoCache getLinkInfoCache() const { return LinkInfoCache(this); }
   std::wstring linkTypeStr() const;
   std::wstring linkStatusStr() const;
@@ -218,7 +218,7 @@ private:
   std::atomic<bool> m_bLatestVersion = true;
   std::atomic<bool> m_bLatestVersionReady = true;
 
-  std::chrono::steady_clock::time_point m_versionQuestion;  // The mutex of VersionAnswers guards it.
+  std::chrono::steady_clock::time_point m_versionQuestion;  // the mutex of VersionAnswers guards it
 
   // Only LinkIndex writes these two.
   std::atomic<LinkMgr*> m_pLinkMgr = nullptr;

@@ -25,7 +25,7 @@ public:
   LinkMgmtType::ELinkType linkType() const { return m_linkType; }
   const Attributes& attributesVec() const { return m_attributes; }
   const Attribute& attribute(std::size_t index) const { return m_attributes[index]; }
-  std::wstring attributeValue(const std::string& key) const;  // Empty when there is no such attribute.
+  std::wstring attributeValue(const std::string& key) const;  // empty when there is no such attribute
 
   bool operator<(const LinkInfoCache& other) const { return m_name < other.m_name; }
   // True when both describe the same state. For the attributes, only their number and the values of common keys are

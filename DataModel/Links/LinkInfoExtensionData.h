@@ -15,9 +15,9 @@ public:
   explicit LinkInfoExtensionData(const std::string& text) : m_node(text) {}
 
   bool isValid() const { return m_node.isValid(); }
-  LinkMgmtType::ELinkType linkType() const;  // Unknown when the object lacks it, like pathType().
+  LinkMgmtType::ELinkType linkType() const;  // unknown when the object lacks it, like pathType()
   LinkMgmtType::EPathType pathType() const;
-  unsigned targetDocSessionId() const;  // Throws when "docId" is missing or isn't a number.
+  unsigned targetDocSessionId() const;  // throws when "docId" is missing or isn't a number
   std::string stringify() const { return m_node.stringify(/*indented*/ false); }
 
 private:

@@ -16,8 +16,8 @@ enum class EPathType : std::uint32_t {
   eUnknown,
   eAbsolute,
   eAbsolutePath = eAbsolute,
-  eRelative,      // Relative to the document that holds the link.
-  eNoPath,        // Only a file name is stored.
+  eRelative,      // relative to the document that holds the link
+  eNoPath,        // only a file name is stored
   eCloudFileItem  // The URNs identify the target.
 };
 

@@ -23,14 +23,14 @@ public:
   using Links = std::map<std::wstring, std::shared_ptr<LinkInfo>>;
 
   static LinkMgr* get(Document*);         // Made at the first use. The document owns it.
-  static LinkMgr* find(const Document*);  // Null when the document has no manager yet.
+  static LinkMgr* find(const Document*);  // null when the document has no manager yet
   ~LinkMgr();
   LinkMgr(const LinkMgr&) = delete;
   LinkMgr& operator=(const LinkMgr&) = delete;
 
   LinkMgrImpl* impl() const { return m_pImpl; }
-  Document* document() const;        // Null for the manager of a save context.
-  SaveContext* saveContext() const;  // Null for the manager of a document.
+  Document* document() const;        // null for the manager of a save context
+  SaveContext* saveContext() const;  // null for the manager of a document
   // The base of relative links: the real path of the document's original, or of the file that the save context writes.
   std::wstring sourceDocPath() const;
   // In the first repair mode, links are also found by a part of their name. In the second, also by their lineage.
@@ -64,7 +64,7 @@ public:
   // These two return copies. So the links may change while the caller walks through them.
   Links allLinkInfos() const;
   Links allTransientLinkInfos() const;
-  void allLinkNames(std::vector<std::wstring>& names) const;  // Both add to `names`.
+  void allLinkNames(std::vector<std::wstring>& names) const;  // both add to `names`
   void allTransientLinkNames(std::vector<std::wstring>& names) const;
   std::wstring toString() const;
 

@@ -33,7 +33,7 @@ private:
 class LinkMgrEventSite : public EventSite {
 protected:
   friend class LinkMgrEventSource;
-  virtual void linkNameChanged(LinkMgrEvent*) {}  // Called on the thread that has renamed the link.
+  virtual void linkNameChanged(LinkMgrEvent*) {}  // called on the thread that has renamed the link
   virtual void linkWhereUsed(LinkMgrEvent*) {}
 };
 

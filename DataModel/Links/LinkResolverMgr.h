@@ -27,7 +27,7 @@ public:
   bool canBeResolved(const std::wstring& versionUrn, std::wstring& path) const;
   bool canBeResolved(const LinkPtr&, std::wstring& path) const;
   bool isLinkPathEquivalent(const LinkPtr&, const LinkPtr&, bool pathsOnly) const;
-  bool linkedFileModified(const LinkPtr&) const;  // The link also remembers the answer.
+  bool linkedFileModified(const LinkPtr&) const;  // the link also remembers the answer
   void updateLinkToLatestVersion(const LinkPtr&) const;
   void setHighestPriorityLinkResolver(LinkResolverBase*);
 

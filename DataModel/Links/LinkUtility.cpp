@@ -33,8 +33,8 @@ std::wstring_view popComponent(std::wstring_view& path) {
 }
 
 struct PlaceOfCopy {
-  std::wstring_view base;     // The folder that contains "_XRef_".
-  std::wstring_view context;  // The name of the context's folder, if the copy is edited in a context.
+  std::wstring_view base;     // the folder that contains "_XRef_"
+  std::wstring_view context;  // the name of the context's folder, if the copy is edited in a context
   bool isComputed = false;
 };
 
@@ -128,7 +128,7 @@ static bool leadsBack(std::wstring_view base, std::wstring_view path) {
 // The path may contain symbolic links, even in the folders that it has in common with the base.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
   boost::filesystem::path full, relative;
-  if (!path.starts_with(L'/')) {  // The base may have moved into a folder that is part of the path.
+  if (!path.starts_with(L'/')) {  // the base may have moved into a folder that is part of the path
     const bool isFound = leadsBack(base, path) && PathInfo::getFullPathTo(base, path, full) &&
                          PathInfo::getRelativePathTo(base, full, relative);
     return isFound ? relative.generic_wstring() : std::wstring();
@@ -171,7 +171,7 @@ std::wstring LinkUtility::originalPathOf(const Document* document) {
 
 std::uint64_t LinkUtility::filePathHash(const std::wstring& path) {
   if (path.empty()) return 0;
-  std::uint64_t hash = 14695981039346656037u;  // The hash is FNV-1a over the UTF-16 units, low byte first.
+  std::uint64_t hash = 14695981039346656037u;  // the hash is FNV-1a over the UTF-16 units, low byte first
   const auto addUnit = [&](std::uint32_t unit) {
     hash = (hash ^ (unit & 0xff)) * 1099511628211u;
     hash = (hash ^ (unit >> 8)) * 1099511628211u;

@@ -42,21 +42,21 @@ public:
   static constexpr const char* RecoverCDLinkAttribute = "Recovery_RecoverCD";
 
   // Paths (LinkUtility.cpp)
-  static std::uint64_t filePathHash(const std::wstring& path);  // Letter case doesn't matter. 0 for an empty path.
+  static std::uint64_t filePathHash(const std::wstring& path);  // letter case doesn't matter. 0 for an empty path
   // For a path in the cloud cache: the part after the folder "F".
   static std::wstring trimmedPath(const std::wstring& path);
   // A relative path begins at the current folder. "." and ".." are removed.
   static std::wstring absolutePath(const std::wstring& path);
-  static std::wstring realPath(const std::wstring& path);  // The absolute path without symbolic links.
+  static std::wstring realPath(const std::wstring& path);  // the absolute path without symbolic links
   // The relative path from the folder of `base` to `path`. `base` must be a real path. The part that leads upwards
   // contains no symbolic links, so the result doesn't depend on the path by which the base is opened. The part that
   // leads downwards keeps the symbolic links of `path`.
   // Empty when there is no relative path. If `path` is relative already, it is shortened if possible, and otherwise the
   // result is empty.
   static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
-  static std::wstring fileName(const std::wstring& path);  // The part after the last "/" or "\".
-  static bool fileExists(const std::wstring& path);  // If a killed save has moved the file aside, it is put back first.
-  static bool isSameFile(const std::wstring& a, const std::wstring& b);  // True for equal paths, even without a file.
+  static std::wstring fileName(const std::wstring& path);  // the part after the last "/" or "\"
+  static bool fileExists(const std::wstring& path);  // if a killed save has moved the file aside, it is put back first
+  static bool isSameFile(const std::wstring& a, const std::wstring& b);  // true for equal paths, even without a file
   // The absolute paths of an open document's own file, and of its original if the document is a copy. Empty when the
   // document has no path.
   static std::wstring filePathOf(const Document*);

@@ -136,7 +136,7 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
       return {};
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
-    if (isRenewed) FilesOfCopy::remove(copy);  // Removes the external files of the former version.
+    if (isRenewed) FilesOfCopy::remove(copy);  // removes the external files of the former version
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;
@@ -161,7 +161,7 @@ const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& 
 bool needsComputedCopy(const std::wstring& original, const std::wstring& copy,
                        std::optional<fs::file_time_type> lastChange) {
   if (ownFileType(copy) != boost::filesystem::regular_file) return true;
-  std::error_code error;  // For a missing file, the earliest possible time is used.
+  std::error_code error;  // for a missing file, the earliest possible time is used
   const fs::file_time_type newest =
       std::max(fs::last_write_time(ToHString(original), error), lastChange.value_or(fs::file_time_type::min()));
   const bool isOld = fs::last_write_time(ToHString(copy), error) < newest;
@@ -225,7 +225,7 @@ void LinkUtility::repairCopyForNextOpen(const Document* document) {
 bool LinkUtility::showsFile(const Document* document) {
   const std::wstring original = originalPathOf(document), file = filePathOf(document);
   const ZipPackage* const package = document->impl()->zipPackage();
-  if (!package || !fileExists(file)) return true;  // The document itself is all there is to show.
+  if (!package || !fileExists(file)) return true;  // the document itself is all there is to show
   if (!package->readsFileAt(file)) return false;
   return file == original || file != expectedFileForReference(original) || !fileExists(original) ||
          isCopyUpToDate(original, file, DocumentMetaDataMgr::get()->isCloudFile(original));

@@ -122,7 +122,7 @@ bool LinkUtility::hasLink(Document* document, const LinkPredicate& predicate, bo
 
 std::vector<SharedLink> LinkUtility::getLinksFromDocumentRecursively(const Document* document,
                                                                      const LinkPredicate& predicate) {
-  std::vector<SharedLink> found, toVisit;  // The next link to visit is at the end.
+  std::vector<SharedLink> found, toVisit;  // the next link to visit is at the end
   std::unordered_set<const Document*> entered;
   const auto enter = [&](const Document* next) {
     if (!next || !entered.insert(next).second) return;

@@ -31,7 +31,7 @@ std::wstring LinkUtility::versionURItoLineageURI(const std::wstring& uri) {
 
 std::uint32_t LinkUtility::versionNumFromVersionURI(const std::string& uri) {
   constexpr std::string_view key = "version=";
-  const std::size_t digits = uri.find_last_not_of("0123456789") + 1;  // This is 0 when the URI has only digits.
+  const std::size_t digits = uri.find_last_not_of("0123456789") + 1;  // this is 0 when the URI has only digits
   const bool isVersion = digits > key.size() && digits < uri.size() &&
                          std::string_view(uri).substr(0, digits).ends_with(key) &&
                          uri.find_first_of(" \t\n\v\f\r") == uri.npos;

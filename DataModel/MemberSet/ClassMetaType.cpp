@@ -50,7 +50,7 @@ MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
 template <class Type>
 void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<void(MemberSet*)>& fill) {
   const ScopedLock lock(m_pOwnMemberSet->mutex(), ScopedLock::eWriter);
-  if (memberSet(version)) return;  // Another thread has made the set meanwhile.
+  if (memberSet(version)) return;  // another thread has made the set meanwhile
   auto older = std::make_unique<OlderMemberSet>();
   older->version = version;
   older->set.meta(m_pMemberSet->meta());

@@ -16,12 +16,12 @@ class Segment;
 template <class Type>
 class ClassMetaType {
 public:
-  static constexpr std::uint32_t currentVersion = 0xFFFFFFFF;  // Means the current version, whichever number it has.
+  static constexpr std::uint32_t currentVersion = 0xFFFFFFFF;  // means the current version, whichever number it has
   // The current member set, or that of an older version. An older set is null until a migration has needed it.
   MemberSet* memberSet(std::uint32_t version = currentVersion) const {
     return version == currentVersion ? m_pMemberSet : findMemberSet(version);
   }
-  Type* baseType() const;  // Null when there is no base class, or when it is unknown.
+  Type* baseType() const;  // null when there is no base class, or when it is unknown
 
   // For reading stored objects. storedMemberSet() is the set of the version in which the segment stores the class.
   // storedBaseType() is the base class of that time. It is null when there was none, or when it is unknown here. The
@@ -80,10 +80,10 @@ private:
   void forEachMemberSet(const std::function<void(MemberSet&)>& call);
 
   const std::unique_ptr<MemberSet> m_pOwnMemberSet;
-  MemberSet* m_pMemberSet;  // Points to m_pOwnMemberSet, unless a test writes an older version.
+  MemberSet* m_pMemberSet;  // points to m_pOwnMemberSet, unless a test writes an older version
   // A list that only grows, so it can be read without a lock.
   std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;
   mutable Answer m_hasCallbacks;
-  mutable std::atomic<Type*> m_pBaseType = nullptr;  // Cached by baseType().
+  mutable std::atomic<Type*> m_pBaseType = nullptr;  // cached by baseType()
 };
 }

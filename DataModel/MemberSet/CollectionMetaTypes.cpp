@@ -60,7 +60,7 @@ IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* functions) {
 std::uint64_t fewestBytes(MemberMetaType* meta, const TemplatizedFunctions* functions, const VisitorContext& context) {
   if (!meta) return 0;
   switch (meta->type()) {
-    case MemberMetaType::eIntrinsic:  // All other single values begin with their length.
+    case MemberMetaType::eIntrinsic:  // all other single values begin with their length
       return static_cast<IntrinsicMetaTypeBase*>(meta)->isNumber() ? meta->sizeInBytes(context) : 4;
     case MemberMetaType::eCollection: return 4;
     case MemberMetaType::ePair: {
@@ -136,7 +136,7 @@ void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunction
   if (count == 0) return;
   if (void* const memberBlock = block(functions, p))
     return IntrinsicMetaTypeBase::readNumbers(number.intrinsic(), memberBlock, count, stream);
-  auto& bits = *static_cast<std::vector<bool>*>(p);  // The only vector whose elements can't be read as one block.
+  auto& bits = *static_cast<std::vector<bool>*>(p);  // the only vector whose elements can't be read as one block
   for (std::uint64_t i = 0; i < count; ++i) {
     bool bit = false;
     stream->read(bit);

@@ -11,9 +11,9 @@ public:
     eList,
     eSet,
     eMap,
-    eArray,           // An array of fixed size inside the object.
+    eArray,           // an array of fixed size inside the object
     eVariableArray,   // A pointer to an array whose length is in another member.
-    ePrivatePointer,  // An owning pointer to one element, or null.
+    ePrivatePointer,  // an owning pointer to one element, or null
     eMultiSet,
     eMultiMap,
     eHashSet,

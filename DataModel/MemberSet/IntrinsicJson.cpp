@@ -101,7 +101,7 @@ void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* stream, const Visi
     else if constexpr (std::is_same_v<T, std::wstring>)
       stream->addQuotedText(ToHString(value));
     else if constexpr (std::is_same_v<T, void*>)
-      stream->addText("null");  // An address is useless outside the process.
+      stream->addText("null");  // an address is useless outside the process
     else
       stream->addText('"' + HStringfromUuid(value) + '"');
   });

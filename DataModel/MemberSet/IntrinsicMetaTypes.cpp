@@ -17,7 +17,7 @@ namespace {
 using boost::uuids::uuid;
 
 template <class T>
-struct Traits;  // Has the kind of T, its name in the identifier, and the text of a value.
+struct Traits;  // has the kind of T, its name in the identifier, and the text of a value
 #define X(T, enumerator, text)                                      \
   template <>                                                       \
   struct Traits<T> {                                                \

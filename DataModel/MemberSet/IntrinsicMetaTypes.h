@@ -40,7 +40,7 @@ public:
     eUint32,
     eUint64,
     eFloat,
-    eDouble,  // Collections of the kinds up to here are stored as one block.
+    eDouble,  // collections of the kinds up to here are stored as one block
     eHString,
     eIString,
     eUuid,
@@ -61,7 +61,7 @@ public:
   static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* stream);
   static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* stream);
   static void writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count, IBinaryWriteStream* stream);
-  bool acceptsJSON(const JSONRef& json) const;  // Whether the JSON can be read as a value of this type.
+  bool acceptsJSON(const JSONRef& json) const;  // whether the JSON can be read as a value of this type
   // Convert a value to and from its form in XML streams. fromText() throws when the text isn't a value of this kind.
   static std::string toText(EIntrinsic kind, const void* p);
   static void fromText(EIntrinsic kind, void* p, const std::string& text);
@@ -105,7 +105,7 @@ public:
 protected:
   std::uint64_t doSizeInBytes(const VisitorContext&) override { return sizeof(T); }
   void* doConstruct() override;
-  void* doConstruct(void* p, const VisitorContext& context) override;  // Leaves numbers uninitialized.
+  void* doConstruct(void* p, const VisitorContext& context) override;  // leaves numbers uninitialized
   void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
   void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;

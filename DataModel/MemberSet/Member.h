@@ -16,11 +16,11 @@ public:
   enum EMemberOption : std::uint32_t {
     // Included in every walk. Without this option, a member is included only in the walks of eClone and eUndoRedo.
     ePersist = 1,
-    eClone = 2,            // Included in cloning, in copying an asset into a document, and in loading such a copy.
+    eClone = 2,            // included in cloning, in copying an asset into a document, and in loading such a copy
     eSkipOnClone = 4,      // Not included in cloning. This is stronger than the other options.
-    eNoFollowOnClone = 8,  // When the value is cloned, the entities to which it refers are not copied.
-    eUndoRedo = 16,        // Included in undo, redo and abort.
-    eDataTraversal = 32,   // The data-traversal dump shows the inside of the value.
+    eNoFollowOnClone = 8,  // when the value is cloned, the entities to which it refers are not copied
+    eUndoRedo = 16,        // included in undo, redo and abort
+    eDataTraversal = 32,   // the data-traversal dump shows the inside of the value
     eRefToTransientAllowed = 64,  // A reference into a transient segment may be saved.
     eInMigrationHelper = 128  // The member belongs to an older version. Its data is in the object's migration helper.
   };

@@ -40,7 +40,7 @@ public:
   bool isPassiveRef() const { return m_type == ePassiveRef; }
 
   std::uint64_t sizeInBytes(const VisitorContext& context) { return doSizeInBytes(context); }
-  void* construct() { return doConstruct(); }  // Makes a value on the heap. destruct() deletes it.
+  void* construct() { return doConstruct(); }  // makes a value on the heap, which destruct() deletes
   // Makes a value in the storage at p.
   void* construct(void* p, const VisitorContext& context) { return doConstruct(p, context); }
   void load(void* p, const IReadStreamBase* stream, const VisitorContext& context) { doLoad(p, stream, context); }

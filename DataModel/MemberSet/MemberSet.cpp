@@ -36,7 +36,7 @@ void MemberSet::fillLocked(const std::function<void()>& fill) {
   ScopedLock lock(m_mutex, ScopedLock::eReader);
   if (isReady()) return;
   lock.upgradeToWriter();
-  if (isReady()) return;  // Another thread has filled the set meanwhile.
+  if (isReady()) return;  // another thread has filled the set meanwhile
   if (!initialized()) fill();
   markReady();
 }
@@ -186,7 +186,7 @@ void MemberSet::prepareWalks() {
   m_bPlain = true;
   for (auto& steps : m_walks) steps.clear();
   for (const auto& [id, member] : m_members) {
-    if (!member->meta()) continue;  // Members of unknown type are listed, but never visited.
+    if (!member->meta()) continue;  // members of unknown type are listed, but never visited
     const Step step = makeStep(member);
     m_bPlain = m_bPlain && step.isPlain;
     for (std::size_t purpose = 0; purpose < purposes; ++purpose)

@@ -57,22 +57,22 @@ public:
   Member* member(const std::string& id) const;
   Member* operator[](const std::string& id) const { return member(id); }
   Member* memberFromScriptId(const std::string& scriptId) const;
-  Member* member(std::uint32_t index) const { return m_orderedMembers[index]; }  // In the order of registration.
+  Member* member(std::uint32_t index) const { return m_orderedMembers[index]; }  // in the order of registration
   std::uint32_t size() const { return static_cast<std::uint32_t>(m_members.size()); }
   const std::map<std::string, Member*>& members() const { return m_members; }
 
   void* memberData(const Member* member, void* object) const;
   void* memberData(const std::string& id, void* object) const { return memberData(member(id), object); }
   static void* voidPointerFromOffset(std::uint64_t offset, void* base);
-  void* realBaseAddress(Entity* entity) const;  // The address to which the offsets of this set must be added.
+  void* realBaseAddress(Entity* entity) const;  // the address to which the offsets of this set must be added
   void* realBaseAddress(void* value) const;
-  void* holderAddress(const VisitorContext& context) const;  // The same address for the object that is being visited.
+  void* holderAddress(const VisitorContext& context) const;  // the same address for the object that is being visited
 
   MemberSet* base() const { return m_pBase; }
   void base(MemberSet* object) { m_pBase = object; }
   MetaType* meta() const { return m_pMeta; }
   void meta(MetaType* memberMeta);
-  EntityMetaType* entityMetaType() const { return m_pEntityMetaType; }  // Null for the set of a value struct.
+  EntityMetaType* entityMetaType() const { return m_pEntityMetaType; }  // null for the set of a value struct
   const std::string& name() const { return m_name; }
   LockWord& mutex() { return m_mutex; }
   std::wstring toString() const;
@@ -80,8 +80,8 @@ public:
 
   VisitorResult accept(Visitor* visitor, bool returnPass) override;
   void visitChildren(Visitor* visitor, const VisitorContext& context) override;
-  void visitDirectly(Visitor* visitor, const VisitorContext& context, void* object);  // Only for the visitor.
-  bool isPlain() const { return m_bPlain; }  // True when no member contains references or value structs.
+  void visitDirectly(Visitor* visitor, const VisitorContext& context, void* object);  // only for the visitor
+  bool isPlain() const { return m_bPlain; }  // true when no member contains references or value structs
   bool storesBytes() const;  // True when the members always take at least one byte in a stream. The set must be ready.
   void* identity() override { return this; }
   EType type() const override { return eMemberSet; }
@@ -94,9 +94,9 @@ private:
     Member* member;
     std::uint64_t offsetToData;
     std::uint64_t offsetToImpl;
-    std::uint32_t intrinsic;  // The IntrinsicMetaTypeBase::EIntrinsic of a single value.
+    std::uint32_t intrinsic;  // the IntrinsicMetaTypeBase::EIntrinsic of a single value
     EStep kind;
-    bool isPlain;  // True when the member contains neither references nor value structs.
+    bool isPlain;  // true when the member contains neither references nor value structs
     void* data(void* object) const;
   };
   // The number of combinations of cloning, copying an asset, and undo. They decide which members are visited.
@@ -115,9 +115,9 @@ private:
   MetaType* m_pMeta = nullptr;
   MemberSet* m_pBase = nullptr;
   LockWord m_mutex;
-  EntityMetaType* m_pEntityMetaType = nullptr;  // The same object as m_pMeta.
+  EntityMetaType* m_pEntityMetaType = nullptr;  // the same object as m_pMeta
   ValueMetaType* m_pValueMetaType = nullptr;
-  std::atomic<bool> m_bReady = false;  // True when all members have been added and the base is set.
+  std::atomic<bool> m_bReady = false;  // true when all members have been added and the base is set
   std::array<std::vector<Step>, purposes> m_walks;
   bool m_bPlain = false;
 };

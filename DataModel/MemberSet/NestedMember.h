@@ -21,7 +21,7 @@ public:
   NestedMember(void* data, MemberMetaType* meta, bool isPairMember, std::uint32_t index)
       : NestedMember(data, meta, nullptr, isPairMember, index) {}
 
-  void visit(Visitor* visitor);  // Does the whole visit: this node, its children, and the way back up.
+  void visit(Visitor* visitor);  // does the whole visit: this node, its children, and the way back up
   void* data() const { return m_pData; }
   MemberMetaType* meta() const { return m_pMeta; }
   bool IsPairMember() const { return m_bPairMember; }

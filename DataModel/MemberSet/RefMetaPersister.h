@@ -28,7 +28,7 @@ struct RefPlace {
   std::wstring documentUrn;
   std::wstring assetGuid;
   unsigned int segmentId = 0;
-  std::string metaTypeName;  // The class of the target, if that lies in another document.
+  std::string metaTypeName;  // the class of the target, if that lies in another document
 
   bool isNull() const { return !segment && !link && documentGuid.is_nil(); }
 };
@@ -37,10 +37,10 @@ struct RefPlace {
 struct RefPlaces {
   struct Outgoing {
     RefPlace place;
-    uint64 firstLostId = ~0ull;  // The file of the target won't have the entities from this id on.
+    uint64 firstLostId = ~0ull;  // the file of the target won't have the entities from this id on
     bool isSameDocument = false;
-    bool isDeclared = false;    // True when the source's asset is known to reference the target's asset.
-    std::optional<uint64> key;  // The key in the segment's table, once it has been written.
+    bool isDeclared = false;    // true when the source's asset is known to reference the target's asset
+    std::optional<uint64> key;  // the key in the segment's table, once it has been written
   };
   std::unordered_map<const Segment*, Outgoing> outgoing;
   // The map's key consists of the stored key and of whether the target lies in the same document.
@@ -60,7 +60,7 @@ public:
   virtual bool validateEntity(const XSegEntityRef& pending, const VisitorContext& context) const;
   // Throws when the source's asset has not declared a reference to the target's asset.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
-  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // The message of that exception.
+  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // the message of that exception
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;

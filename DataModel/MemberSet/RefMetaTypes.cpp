@@ -56,7 +56,7 @@ Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const Visito
     Segment* const segment = alsoMissing && hasId ? record.targetSegment(/*find*/ false) : nullptr;
     return SegmentImpl::isLiveSegment(segment) ? Target{segment, record.missingEntityId()} : Target{};
   }
-  const uint64 id = record.targetEntityId();  // This call may find out that the entity was deleted.
+  const uint64 id = record.targetEntityId();  // this call may find out that the entity was deleted
   const bool isLeftPending = context.isUndoRedoOrAbort() && record.isInterDocument();
   Segment* const segment = isLeftPending ? nullptr : record.targetSegment(/*find*/ true);
   return {segment, id, segment ? nullptr : &record};
@@ -106,7 +106,7 @@ bool isWritten(const Target& target, bool strong, const VisitorContext& context)
 
 // Both overloads return false when the reference has a target but was written as null.
 bool writeTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
-  if (target.segment && target.segment == context.segment()) {  // This is the case for nearly all references.
+  if (target.segment && target.segment == context.segment()) {  // this is the case for nearly all references
     char record[11] = {1};
     std::memcpy(record + 1, &target.id, sizeof target.id);
     stream->write(record, sizeof record);
@@ -232,7 +232,7 @@ void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorCon
   Entity* target = segment->impl()->_entity(id);
   if (!target && context.isUndoRedoOrAbort()) target = EntityTxnStream::findLostEntity(segment, id);
   if (!target && segment->document() != context.segment()->document()) {
-    ref.setTarget(segment, id);  // The reference waits for its target.
+    ref.setTarget(segment, id);  // the reference waits for its target
     return ref.acceptsTarget(targetTest(context));
   }
   ref.setTarget(context.isUndoRedoOrAbort() ? target : ofDeclaredClass(target, context));
@@ -327,7 +327,7 @@ void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorCo
     return setTarget(ref, place, id, context);
   Entity* const target = place.segment->impl()->_entity(id);
   if constexpr (!isStrong<Ref>)
-    if (!target) return ref.setTarget(place.segment, id);  // An undo may bring the target back.
+    if (!target) return ref.setTarget(place.segment, id);  // an undo may bring the target back
   ref.setTarget(ofDeclaredClass(target, context));
 }
 

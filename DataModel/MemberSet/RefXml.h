@@ -9,7 +9,7 @@ class XmlBulkStream;
 
 struct RefXml {
   uint64 id = 0;
-  RefPlace place;  // The segment in this place is that of the reference itself, or the one that a read has found.
+  RefPlace place;  // the segment in this place is that of the reference itself, or the one that a read has found
   // True when the target lies in the same segment as the reference. Then the other fields of `place` are empty.
   bool isOwnSegment = true;
   bool isOwnAsset = true;

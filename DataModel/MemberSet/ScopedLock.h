@@ -52,7 +52,7 @@ private:
     detail::lockTaken(&word);
   }
 
-  LockWord* m_pMutex = nullptr;  // Null when no lock is held.
+  LockWord* m_pMutex = nullptr;  // null when no lock is held
   bool m_bWriter = false;
 };
 }

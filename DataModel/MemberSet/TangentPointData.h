@@ -7,7 +7,7 @@
 namespace Qv {
 class TangentPointData final {
 public:
-  TangentPointData();  // Sets all parameters to -1.
+  TangentPointData();  // sets all parameters to -1
   TangentPointData(double param0, double param1, double param2) : m_params{param0, param1, param2} {}
   virtual void* queryMTInterface(const MetaType* metaType);
 
@@ -17,7 +17,7 @@ public:
   void tangentPointParam1(double param) { m_params[1] = param; }
   double tangentPointParam2() const { return m_params[2]; }
   void tangentPointParam2(double param) { m_params[2] = param; }
-  bool operator==(const TangentPointData& other) const;  // True when the parameters are nearly equal.
+  bool operator==(const TangentPointData& other) const;  // true when the parameters are nearly equal
   std::wstring toString() const;
 
   std::uint32_t& migratingVersion() { return m_migratingVersion; }

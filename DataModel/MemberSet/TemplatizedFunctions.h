@@ -11,7 +11,7 @@ class TemplatizedFunctions;
 class Visitor;
 class VisitorContext;
 
-using TargetTest = bool (*)(Entity*);  // Returns whether a reference with a declared class may refer to the entity.
+using TargetTest = bool (*)(Entity*);  // returns whether a reference with a declared class may refer to the entity
 
 // The types of a collection's elements, or of the two halves of a pair. This object owns the functions.
 class NestedTypeInfo {
@@ -43,8 +43,8 @@ public:
     std::uint64_t (*elements)(Table, const void* p, Context, bool variable) = nullptr;
     void (*populate)(Table, void* p, std::uint64_t count, Context, bool variable) = nullptr;
     void (*pair)(Table, const void* p, std::pair<void*, void*>&, Context, bool variable) = nullptr;
-    void (*postLoad)(Table, void* p, Context, bool variable) = nullptr;     // May be null.
-    void (*postProcess)(Table, void* p, Context, bool variable) = nullptr;  // May be null.
+    void (*postLoad)(Table, void* p, Context, bool variable) = nullptr;     // may be null
+    void (*postProcess)(Table, void* p, Context, bool variable) = nullptr;  // may be null
     // The first element. Null unless the elements lie in one block.
     void* (*block)(const void* p, bool variable) = nullptr;
   };
@@ -55,7 +55,7 @@ public:
   TemplatizedFunctions& operator=(const TemplatizedFunctions&) = delete;
 
   void fixedArraySize(std::uint32_t size) { m_fixedArraySize = size; }
-  void countId(const std::string& id) { m_countId = id; }  // The id of the member that holds the number of elements.
+  void countId(const std::string& id) { m_countId = id; }  // the id of the member that holds the number of elements
   void setPrivatePointer() { m_bPrivatePointer = true; }
   std::uint32_t fixedArraySize() const { return m_fixedArraySize; }
   const std::string& countId() const { return m_countId; }
@@ -66,7 +66,7 @@ public:
   const Callbacks& callbacks() const { return m_callbacks; }
   // The size of a fixed array, the value of the count member, or the number behind an owned pointer (0 or 1).
   std::uint32_t arraySize(Context context) const;
-  void clearCount(Context context) const;  // Sets the count member to 0.
+  void clearCount(Context context) const;  // sets the count member to 0
 
   std::uint64_t templatizedSize(Context context) const;
   void* templatizedConstruct(void* p, Context context) const;

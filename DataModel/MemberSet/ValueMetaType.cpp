@@ -113,7 +113,7 @@ bool ValueMetaType::mayStoreNothing() {
 bool ValueMetaType::isPlain() const {
   const MemberSet* set = memberSet();
   while (set && set->isReady() && set->isPlain()) set = set->base();
-  if (set) return false;  // Another thread may still be filling the set and attaching the callback.
+  if (set) return false;  // another thread may still be filling the set and attaching the callback
   return !visitsItself();
 }
 

@@ -20,9 +20,9 @@ class Segment;
 class ValueMetaType : public MemberMetaType, public ClassMetaType<ValueMetaType> {
 public:
   const std::string& className() const { return m_className; }
-  bool isPlain() const;       // True when the struct surely contains neither references nor other structs.
-  bool mayStoreNothing();     // True when a value may take no byte in a stream.
-  bool visitsItself() const;  // True when the callback of the struct visits the members.
+  bool isPlain() const;       // true when the struct surely contains neither references nor other structs
+  bool mayStoreNothing();     // true when a value may take no byte in a stream
+  bool visitsItself() const;  // true when the callback of the struct visits the members
   // Fills the member set with the members of the value at p, if this is the first value. The constructors of the struct
   // call it.
   void initializeMemberSetIfNeeded(void* p);

@@ -38,7 +38,7 @@ QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
 constinit SharedCount Entity::s_nObjectCount;
 
 namespace {
-constexpr std::uint32_t liveDeletion = ~0u;  // Marks a deletion that happens outside of a replay.
+constexpr std::uint32_t liveDeletion = ~0u;  // marks a deletion that happens outside of a replay
 
 uint64 takeNewId(SegmentImpl& segment) {
   segment.beforeChange();
@@ -380,7 +380,7 @@ void Entity::destroy() {
       if (entity->unique())
         end(entity);
       else
-        entity->rawDecRef();  // Somebody has found the entity by its id meanwhile, and uses it again.
+        entity->rawDecRef();  // somebody has found the entity by its id meanwhile, and uses it again
     }
     waitingForEnd = nullptr;
   }
@@ -408,7 +408,7 @@ void Entity::transactDelete() {
   }
   const DataChange::ETransact transact = isRecorded && isReplaying ? DataChange::eReplay : DataChange::eTransacted;
   if (isScheduledForDeletion())
-    endSubscriptions(transact);  // Somebody may have held the entity since, and made new subscriptions.
+    endSubscriptions(transact);  // somebody may have held the entity since, and made new subscriptions
   else
     preDeletion(transact);
   if (m_bSelected) LogicalSelection::retireAll(this);

@@ -92,8 +92,8 @@ public:
   uint64 id() const { return m_id; }
   // Null when the entity's segment has closed although somebody still held the entity.
   Segment* segment() const { return m_pSegment; }
-  Asset* asset() const;                           // Null in a standalone segment.
-  DataModelTransactor* owningTransactor() const;  // Null when there is no document.
+  Asset* asset() const;                           // null in a standalone segment
+  DataModelTransactor* owningTransactor() const;  // null when there is no document
   EntityMetaType* metaType() const { return onMetaType(); }
   int refCount() const { return use_count(); }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
@@ -123,7 +123,7 @@ public:
   void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   EntityChange* outerChange() const { return m_pOuterChange; }
   void postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
-  void postCreation(DataChange::ETransact transact);  // Call this last in a factory function, with eTransacted.
+  void postCreation(DataChange::ETransact transact);  // call this last in a factory function, with eTransacted
   void postTransactCreation(DataChange::ETransact transact);
   void preDeletion(DataChange::ETransact transact);
   // Records the state of the entity before its first change in a transaction.
@@ -184,7 +184,7 @@ public:
   bool needVisitedCheck() const override { return true; }
 
 protected:
-  explicit Entity(Segment* segment);  // For a new entity.
+  explicit Entity(Segment* segment);  // for a new entity
   // For an entity that has an id already, because it is loaded, or made again by an undo or redo.
   Entity(Segment* segment, uint64 id);
   explicit Entity(DummyInternalClass);  // For classes that are only declared. It aborts the process if it is called.
@@ -193,11 +193,11 @@ protected:
 
   void subscribe(IEntityObserver* observer, int position);
   void addSubscribedObserver(Entity* observer, int& position);
-  EntityObservers* subscribedObservers();  // Makes the list when it is missing.
+  EntityObservers* subscribedObservers();  // makes the list when it is missing
 
   // The history of the entity, as bits in its named value "EntityGenesis".
   uint64 getEntityProgression() const;
-  void setEntityProgression(uint64 bits);  // Adds these bits to the present ones.
+  void setEntityProgression(uint64 bits);  // adds these bits to the present ones
   void resetGenesis(uint64 value);
 
   void migratingVersion(const EntityMetaType* metaType, std::uint32_t version);
@@ -218,10 +218,10 @@ private:
   friend class ConcreteEntityMetaType;
   template <class T>
   friend class ::VelkornObjectsCounter;
-  struct Rare;  // Data that hardly any entity has.
+  struct Rare;  // data that hardly any entity has
 
-  Entity(Segment* segment, uint64 id, bool isNew);  // Doesn't record the creation.
-  void beforeChange() const;                        // Stops a backup that is reading the segment.
+  Entity(Segment* segment, uint64 id, bool isNew);  // doesn't record the creation
+  void beforeChange() const;                        // stops a backup that is reading the segment
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
   bool isHeardByObservers() const;
@@ -240,7 +240,7 @@ private:
   bool _storeValue(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
                    bool replace);
   void* _getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
-  NameValueMap* nameValuePair() const;  // Null when the entity has no named values.
+  NameValueMap* nameValuePair() const;  // null when the entity has no named values
   NameValueMap& makeNameValuePair();
   void destroyNameValuePair();
 
@@ -263,7 +263,7 @@ private:
   bool m_bAddinMissing : 1 = false;
   bool m_bMigrating : 1 = false;
   bool m_bHeldByTransactor : 1 = false;
-  bool m_bRoot : 1 = false;  // True when the segment has root names for the entity.
+  bool m_bRoot : 1 = false;  // true when the segment has root names for the entity
   EntityChange* m_pOuterChange = nullptr;
   Rare* m_pRare = nullptr;
 };

@@ -44,7 +44,7 @@ private:
   friend class EntityTxnStream;
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;
-  bool compare(const EntityChange* outer) const;  // True when the outer scope covers this one.
+  bool compare(const EntityChange* outer) const;  // true when the outer scope covers this one
   void handleSummarizers();
 
   // The history of the document whose entity is being changed or destroyed on this thread; null when there is none. If
@@ -57,7 +57,7 @@ private:
   StrongRef<RefCounted> m_keptAlive;
   DataChange::ETransact m_transact;
   DataChange::EChangeType m_requestedType;
-  DataChange::EChangeType m_ownType;  // The kinds of change to report at the end, including those of inner scopes.
+  DataChange::EChangeType m_ownType;  // the kinds of change to report at the end, including those of inner scopes
   DataChange::ETiming m_timing;
   DataChange* m_pDetails;
   std::vector<std::shared_ptr<EntityChangeSummarizer>> m_entityChangeSummarizers;

@@ -22,7 +22,7 @@ using StoredTrackerEntities =
 
 struct EntityChangeDetectorMigrationHelper : MigrationHelper {
   using MigrationHelper::MigrationHelper;
-  StoredTrackerEntities<int> trackerEntities;  // Version 0 stored the kinds of change as an index.
+  StoredTrackerEntities<int> trackerEntities;  // version 0 stored the kinds of change as an index
 };
 
 // The detector is an entity, so its entries are saved, undone and redone. It observes the entities in its entries.
@@ -56,11 +56,11 @@ public:
                    bool upToDate);
   // Marks the entry of the source as up to date. `derived` may be a new entity.
   void entityUpdated(const Ref& source, const Ref& derived);
-  void replaceSourceEntity(const Ref& oldSource, const Ref& newSource, bool upToDate);  // The new source may be null.
+  void replaceSourceEntity(const Ref& oldSource, const Ref& newSource, bool upToDate);  // the new source may be null
   void markUptoDate();
   void markUptoDateForSourceEntity(const Ref& source);
   void markUptoDateForDerivedEntity(const Ref& derived);
-  void reset();  // Removes all entries.
+  void reset();  // removes all entries
   // Call this when tracked entities were loaded after the detector, so that it can observe them.
   void subscribeToLoadedBaseEntities(Asset* asset);
 
@@ -69,7 +69,7 @@ public:
   Tracking isTrackingDerivedEntity(const Ref& derived) const;
   bool isDerivedEntityUptoDate(const Ref& source) const;
   bool isUptoDate(const Ref& derived) const;
-  bool isUptoDate() const;  // True when all entries are up to date.
+  bool isUptoDate() const;  // true when all entries are up to date
 
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
@@ -88,10 +88,10 @@ protected:
 private:
   friend class EntityChangeDetectorDMCallback;
   using EType = EntityChangeDetectorDataChange::EType;
-  using Position = std::size_t;  // Later entries have higher positions.
+  using Position = std::size_t;  // later entries have higher positions
   enum ERole { eSource, eDerived };
   struct Entry {
-    Ref entities[2];  // The indexes are of the type ERole.
+    Ref entities[2];  // the indexes are of the type ERole
     EChangeType watched;
     bool upToDate;
     // The ids when the entry was indexed. They are kept here since a reference loses its id when its entity is gone.
@@ -118,7 +118,7 @@ private:
   void stopObservingIfUnused(const Ref& entity);
 
   std::map<Position, Entry> m_trackerEntities;
-  std::set<std::pair<uint64, Position>> m_positionsById[2];  // The indexes are of the type ERole.
+  std::set<std::pair<uint64, Position>> m_positionsById[2];  // the indexes are of the type ERole
   Position m_nextPosition = 0;
   boost::uuids::uuid m_derivedAssetGuid{};
   Comparator m_entityComparator;

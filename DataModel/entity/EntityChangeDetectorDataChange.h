@@ -10,7 +10,7 @@ class EntityChangeDetectorDataChange : public DataChange {
 public:
   enum EType : std::uint32_t {
     eEntityAddedToTrack,
-    eEntityRemovedFromTracker,  // The entry has lost both of its entities.
+    eEntityRemovedFromTracker,  // the entry has lost both of its entities
     eSourceEntityDeleted,
     eDerivedEntityDeleted,
     eSourceEntityChanged,

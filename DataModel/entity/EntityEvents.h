@@ -18,7 +18,7 @@ public:
   EntityEvent& operator=(const EntityEvent&) = default;
   bool concerns(const void* object) const override;
   DataChange::ETransact transact() const { return m_transact; }
-  const Entity* entity() const { return m_pEntity; }  // The event doesn't keep the entity alive.
+  const Entity* entity() const { return m_pEntity; }  // the event doesn't keep the entity alive
 
 private:
   DataChange::ETransact m_transact;
@@ -29,7 +29,7 @@ class EntityChangeEvent : public EntityEvent {
 public:
   EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact,
                     const DataChange::EChangeType& type, DataChange* details);
-  EntityChangeEvent(const EntityChangeEvent& other);  // The copy gets its own copy of the details.
+  EntityChangeEvent(const EntityChangeEvent& other);  // the copy gets its own copy of the details
   EntityChangeEvent& operator=(const EntityChangeEvent& other);
   ~EntityChangeEvent() override;
   DataChange::EChangeType type() const { return m_type; }

@@ -43,12 +43,12 @@ protected:
   virtual void onPostMigrate(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
 
 public:
-  StrongRefCreator<Entity> create(Segment* segment);  // The entity gets the segment's next id.
+  StrongRefCreator<Entity> create(Segment* segment);  // the entity gets the segment's next id
   StrongRefCreator<Entity> create(Segment* segment, uint64 id);
 
   void migratingMemberSetIfNeeded(Entity* entity, std::uint32_t version);
 
-  void type(EType bits) { m_type.fetch_or(bits, std::memory_order_relaxed); }  // Bits are only added, never removed.
+  void type(EType bits) { m_type.fetch_or(bits, std::memory_order_relaxed); }  // bits are only added, never removed
   bool isAbstract() const { return m_type & eAbstract; }
   bool isConcrete() const { return m_type & eConcrete; }
   // True for classes of a core add-in. An entity of an unknown class can be loaded as its nearest core base class.
@@ -58,7 +58,7 @@ public:
   // A small number for records that have no room for the identifier. It is never 0, and stays valid when the meta type
   // is gone.
   std::uint32_t identifierNumber() const { return m_identifierNumber; }
-  static const UniqueString* identifierWithNumber(std::uint32_t number);  // Null for 0.
+  static const UniqueString* identifierWithNumber(std::uint32_t number);  // null for 0
 
   // Whether the callback of this class or of a base class asks for the hook.
   bool needsPreSaveSegment() const;
@@ -76,7 +76,7 @@ public:
   static constexpr uint64 anyId = ~0ull;
   static StrongRef<Entity> make(Segment* segment, const IBinaryReadStream* stream, const VisitorContext& context,
                                 uint64 expectedId = anyId);
-  static StrongRef<Entity> make(Segment* segment, const XMLNode& node);  // Does the same for an XML stream.
+  static StrongRef<Entity> make(Segment* segment, const XMLNode& node);  // does the same for an XML stream
   void load(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
   void save(Entity* entity, const std::string& metaText, IWriteStreamBase* stream, const VisitorContext& context);
   void postLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
@@ -96,7 +96,7 @@ public:
 
 protected:
   // The steps that the constructors of a class need besides adding its members.
-  void markCoreAddIn();  // Sets eCore when the class belongs to a core add-in.
+  void markCoreAddIn();  // sets eCore when the class belongs to a core add-in
   MemberSet* baseMemberSet() const;
   // Prepares the entity for reading, if its stored members belong to an older version.
   void prepareMigration(Entity* entity);

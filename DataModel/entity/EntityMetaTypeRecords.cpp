@@ -120,7 +120,7 @@ void EntityMetaType::save(Entity* entity, const std::string& metaText, IWriteStr
   onPreSave(entity, stream, context);
   if (context.isUndoRedoOrAbort()) return EntityTxnStream::saveHeader(entity, stream, context);
   if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(entity, metaText, xmlStream, context);
-  if (!context.isCloning()) {  // In an undo or a paste, the caller knows the entity and its root names already.
+  if (!context.isCloning()) {  // in an undo or a paste, the caller knows the entity and its root names already
     IBinaryWriteStream* const binaryStream = binary(stream);
     Qv::write(binaryStream, metaText);
     stream->write(entity->id());

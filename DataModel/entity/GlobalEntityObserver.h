@@ -17,7 +17,7 @@ public:
   explicit BasicChangeInfo(PassiveRef<Entity> entity) : m_entity(std::move(entity)) {}
   void countPreEvent(const DataChange::EChangeType& type) { ++m_preEvents[type]; }
   void countPostEvent(const DataChange::EChangeType& type) { ++m_postEvents[type]; }
-  std::wstring toString() const;  // Without the name of the class when the entity is gone.
+  std::wstring toString() const;  // without the name of the class when the entity is gone
 
 private:
   PassiveRef<Entity> m_entity;
@@ -27,16 +27,16 @@ private:
 // Any thread may use it.
 class GlobalEntityObserver : public INonTxdEntityObserver {
 public:
-  static GlobalEntityObserver* get();  // The first call begins a new log file.
+  static GlobalEntityObserver* get();  // the first call begins a new log file
   static void observeIfEnabled(Entity* entity);
 
-  void startCollectingData();  // Has no effect while the option is off.
+  void startCollectingData();  // has no effect while the option is off
   void stopCollectingData();
   bool collectingData() const { return m_bCollecting; }
   void clearData();
   std::wstring toString() const;
   std::wstring outputPath() const;
-  void outputPath(const std::wstring& path);  // Changes only the result of outputPath(), not the file.
+  void outputPath(const std::wstring& path);  // changes only the result of outputPath(), not the file
 
 protected:
   void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,
@@ -49,13 +49,13 @@ private:
   GlobalEntityObserver();
   ~GlobalEntityObserver() override = default;
   BasicChangeInfo& logEvent(const char* pattern, Entity* entity, DataChange::ETransact transact,
-                            const DataChange::EChangeType& type);  // The caller holds m_mutex.
+                            const DataChange::EChangeType& type);  // the caller holds m_mutex
 
   std::atomic<bool> m_bCollecting = false;
 
-  mutable std::mutex m_mutex;  // Guards the members below.
+  mutable std::mutex m_mutex;  // guards the members below
   std::wstring m_outputPath;
-  std::ofstream m_log;  // The text is UTF-8.
+  std::ofstream m_log;  // the text is UTF-8
   std::map<PassiveRef<Entity>, BasicChangeInfo> m_records;
 };
 

@@ -35,13 +35,13 @@ public:
 
 protected:
   IEntityObserver() = default;
-  IEntityObserver(const IEntityObserver&) {}  // Subscriptions are not copied.
+  IEntityObserver(const IEntityObserver&) {}  // subscriptions are not copied
   IEntityObserver& operator=(const IEntityObserver&) { return *this; }
 
 private:
   friend class Entity;
   friend class EntityObservers;
-  Impl& impl();  // Made at the first subscription.
+  Impl& impl();  // made at the first subscription
   std::atomic<Impl*> m_pImpl = nullptr;
 };
 

@@ -27,7 +27,7 @@ bool NameValueMap::store(const std::string& name, MemberMetaType* type, MemberMe
     return false;
   auto holder = elementType ? std::make_unique<ValueHolder>(name, type, elementType, value)
                             : std::make_unique<ValueHolder>(name, type, value);
-  m_values[name].swap(holder);  // Swaps the former value out, so that it is destroyed when the map is complete again.
+  m_values[name].swap(holder);  // swaps the former value out, so that it is destroyed when the map is complete again
   return true;
 }
 

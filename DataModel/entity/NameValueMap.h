@@ -23,7 +23,7 @@ public:
   void* getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
   // For a vector, the type of the elements doesn't matter.
   void* getValue(const std::string& name, const MemberMetaType* type) const;
-  ValueHolder* holder(const std::string& name) const;  // Null when there is no such value.
+  ValueHolder* holder(const std::string& name) const;  // null when there is no such value
   bool deleteValue(const std::string& name);
   void clear();
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }

@@ -16,7 +16,7 @@ class ValueHolder : public IVisitable {
 public:
   ValueHolder(const std::string& name, MemberMetaType* meta, void* value);
   ValueHolder(const std::string& name, MemberMetaType* collection, MemberMetaType* element, void* vector);
-  ~ValueHolder() override;  // Deletes the value too.
+  ~ValueHolder() override;  // deletes the value too
   ValueHolder(const ValueHolder&) = delete;
   ValueHolder& operator=(const ValueHolder&) = delete;
 
@@ -24,7 +24,7 @@ public:
   const std::string& name() const { return m_name; }
   void* value() const { return m_pValue; }
   MemberMetaType* meta() const { return m_pMeta; }
-  MemberMetaType* elementMeta() const { return m_pElementMeta; }  // Null unless the value is a vector.
+  MemberMetaType* elementMeta() const { return m_pElementMeta; }  // null unless the value is a vector
 
   // Read and write the name, the member types and the value. If the type is unknown here, the holder gets no value. In
   // binary streams, a type that the segment doesn't list ends the load with an exception.
@@ -41,7 +41,7 @@ public:
 private:
   void loadXml(const XmlBulkStream* stream, const VisitorContext& context);
   void saveXml(XmlBulkStream* stream, const VisitorContext& context);
-  void createValue();  // Makes a value of the types that were read.
+  void createValue();  // makes a value of the types that were read
   void destroyValue();
 
   std::string m_name;

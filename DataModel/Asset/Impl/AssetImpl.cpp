@@ -64,7 +64,7 @@ AssetImpl::~AssetImpl() {
     Asset* const child = m_hiddenChildAssets.front();
     child->makeVisible();
     _removeHiddenChild(child);  // makeVisible() leaves a child in the list that was visible before.
-    if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // The file still lists the child as hidden.
+    if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file still lists the child as hidden
   }
   document->removeAsset(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
@@ -74,7 +74,7 @@ AssetImpl::~AssetImpl() {
   for (Asset* const child : m_formerChildAssets) {
     if (!document->detachedAssets().contains(child) || child->parentAsset() != m_pAsset) continue;
     child->impl()->m_pParentAsset = nullptr;
-    child->makeVisible();  // The child will be visible when it comes back.
+    child->makeVisible();  // the child will be visible when it comes back
   }
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
@@ -205,7 +205,7 @@ void AssetImpl::markNeedsAutoSave() {
 }
 
 void AssetImpl::noteUnmarkedChange() {
-  if (!m_bFullyInitialized) return;  // Loading doesn't count as a change.
+  if (!m_bFullyInitialized) return;  // loading doesn't count as a change
   if (m_changeType != EChangeType::eClean || m_bPendingSave || m_pDocument->impl()->backupMarks().hasBackupBegun())
     markNeedsAutoSave();
 }
@@ -305,7 +305,7 @@ void AssetImpl::parentAsset(Asset* parent) {
 void AssetImpl::makeVisible() {
   AutoSaveGate::pass(m_pDocument);
   if (!m_bHidden) return;
-  if (!isListed()) return hidden(false);  // The asset will be visible when it comes back.
+  if (!isListed()) return hidden(false);  // the asset will be visible when it comes back
   const bool isActive = m_pDocument->activeAsset() == m_pAsset;
   m_pDocument->impl()->removeAsset(m_pAsset);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);

@@ -32,7 +32,7 @@ public:
   const boost::uuids::uuid& guid() const { return m_guid; }
   const boost::uuids::uuid& revisionGuid() const { return m_revisionGuid; }
   void revisionGuid(const boost::uuids::uuid&);
-  boost::uuids::uuid currentRevision() const;  // The same as revisionGuid(), but any thread may call it.
+  boost::uuids::uuid currentRevision() const;  // the same as revisionGuid(), but any thread may call it
   unsigned sessionWideID() const { return m_sessionWideID; }
   const AssetType* assetType() const { return m_pAssetType; }
   const std::shared_ptr<const AssetSubType>& assetSubType() const { return m_pAssetSubType; }
@@ -45,7 +45,7 @@ public:
 
   // Creation and life cycle
   void postCreate();
-  void loaded();  // Marks the asset as clean and on disk.
+  void loaded();  // marks the asset as clean and on disk
   void notifyOfHalfOpen();
   bool isOnDisk() const { return m_bOnDisk; }
   bool isSilent() const { return m_bSilent; }
@@ -57,8 +57,8 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   bool close();
   void erase(Status&);
-  bool isClosing() const { return m_bClosing; }  // True from the begin of the close, whatever state the asset is in.
-  bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids.
+  bool isClosing() const { return m_bClosing; }  // true from the begin of the close, whatever state the asset is in
+  bool isInUse() const { return m_nBusy != 0; }  // occupation lists what this forbids
   bool hasUnwritableChanges() const {
     return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
   }
@@ -71,9 +71,9 @@ public:
   bool undone() const { return m_state == EState::eUndone; }
   bool isMarkedForDelete() const { return m_state == EState::eDeleted; }
   bool isLeaked() const { return m_state == EState::eLeaked; }
-  void startLeaving();  // Begins an undo, redo or abort that will end with setUndone(), setAborted() or deleteAgain().
+  void startLeaving();  // begins an undo, redo or abort that will end with setUndone(), setAborted() or deleteAgain()
   bool setUndone();
-  void setAborted();  // Fires no event, since markForDelete() does that later.
+  void setAborted();  // fires no event, since markForDelete() does that later
   void markForDelete(Status&);
   void deleteAgain();
   void clearUndone();
@@ -82,21 +82,21 @@ public:
   // Change state
   EChangeType changeType() const { return m_changeType; }
   void clearChange() { m_changeType = EChangeType::eClean; }
-  void restoreChange(EChangeType);  // Puts the mark back after a failed save, without events.
+  void restoreChange(EChangeType);  // puts the mark back after a failed save, without events
   void markChange(EChangeType, bool newRevision);
   void markHardSmudge();
   void markMigrating();
   bool isDirty(bool askAdapter) const;
   bool canMarkDirty();
   bool needsAutoSave() const;
-  void markNeedsAutoSave();  // Marks the asset and its document.
+  void markNeedsAutoSave();  // marks the asset and its document
   // Called for each change of the asset's entities or blobs. The application marks the asset later or not at all. The
   // asset needs a backup when a save would write the change, or when the last backup may now be out of date.
   void noteUnmarkedChange();
   bool isAutoSaving() const;
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
-  void noteLastingChange();  // Notes a change that the stored manifest lacks and that no undo takes back.
+  void noteLastingChange();  // notes a change that the stored manifest lacks and that no undo takes back
   // Another program may have written into the file that holds the asset, instead of replacing the file. Then the next
   // save writes all loaded data anew. Data that isn't loaded may be lost. A save can't write an asset with lost data,
   // and says so.
@@ -133,11 +133,11 @@ public:
   void initDefaultSegments();
   unsigned nextAvailableSegmentId(bool increment);
   void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
-  ZipFolder* segmentFolder(const Segment*);  // The folder into which the segment is written.
-  void renumberSegmentFolders();             // Call this before the asset is written.
+  ZipFolder* segmentFolder(const Segment*);  // the folder into which the segment is written
+  void renumberSegmentFolders();             // call this before the asset is written
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
-  bool lacksSegments() const;  // Also true after only some of the segments were loaded.
+  bool lacksSegments() const;  // also true after only some of the segments were loaded
   // Whether some segments aren't loaded yet and are stored in XML. Such segments have no table of the links that they
   // use. The form of the document doesn't show this: a copy in binary form keeps the folders of XML assets that were
   // never loaded.
@@ -149,8 +149,8 @@ public:
 
   // Migration
   AssetMigrators& migrators() const { return *m_pMigrators; }
-  bool isBehind();  // True when the data that isn't loaded yet needs a migration, and so can only be loaded as a whole.
-  void discardSegmentsFrom(unsigned index);  // Closes the segments that migrators have made during a failed load.
+  bool isBehind();  // true when the data that isn't loaded yet needs a migration, and so can only be loaded as a whole
+  void discardSegmentsFrom(unsigned index);  // closes the segments that migrators have made during a failed load
   bool canInitializeNow() const;
   bool awaitsMigrators() const;
   void markChangedByMigration();
@@ -227,11 +227,11 @@ public:
     AutoSaveGate::pass(m_pDocument);
     return m_pSaveContext;
   }
-  void saveContext(SaveContext*);  // Null detaches the context.
+  void saveContext(SaveContext*);  // null detaches the context
   // True while the asset is copied to another place, and until the load that completes the copy. Backups don't count.
   bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
-  ZipFolder* assetFolder(bool create);  // The folder into which the asset is written.
+  ZipFolder* assetFolder(bool create);  // the folder into which the asset is written
   // The folder in which the asset is stored. While the asset is deleted, this folder is not part of the package.
   ZipFolder* packageAssetFolder() const;
   void preSave();
@@ -242,8 +242,8 @@ public:
   bool rename(Status&, const std::wstring& name);
   const std::unordered_map<std::string, std::wstring>& properties() const { return m_properties; }
   void properties(std::unordered_map<std::string, std::wstring>);
-  std::optional<std::wstring> property(const std::string& key) const;  // Any thread may call it.
-  bool property(const std::string& key, const std::wstring& value);  // False when the property had this value already.
+  std::optional<std::wstring> property(const std::string& key) const;  // any thread may call it
+  bool property(const std::string& key, const std::wstring& value);    // false when the property had this value already
 
 private:
   // While a Busy object lives, the asset and its document refuse to close. Calls of the add-in, the adapter and the
@@ -258,25 +258,25 @@ private:
   private:
     AssetImpl* const m_pAsset;
   };
-  void noteCopying();  // Call this after each change that isBeingCopied() depends on.
+  void noteCopying();  // call this after each change that isBeingCopied() depends on
   class Initializing;
   struct DeferredEntities;
   enum class EState {
     ePresent,
-    eLeaving,  // The asset is still listed, while a replay takes it out of the document.
+    eLeaving,  // the asset is still listed, while a replay takes it out of the document
     eUndone,   // The asset's creation was undone or aborted. A redo brings it back.
     eDeleted,  // The asset is marked for delete. An undo brings it back.
     eLeaked    // The asset was closed, but somebody still holds entities of it. It can only be closed again.
   };
 
-  LockWord& lockWord() const;        // The lock of the save context, while one is attached.
-  AddIn* addIn() const;              // The add-in of the sub-type, or else of the type.
-  bool isBelow(const Asset*) const;  // True for the asset itself and its hidden descendants.
+  LockWord& lockWord() const;        // the lock of the save context, while one is attached
+  AddIn* addIn() const;              // the add-in of the sub-type, or else of the type
+  bool isBelow(const Asset*) const;  // true for the asset itself and its hidden descendants
   bool isBelowChildOf(const Asset*) const;
   std::wstring lockedText() const;
   std::wstring closeRefusal() const;
-  bool outlivesClose() const;  // True when the package keeps the asset after its close.
-  bool canStayAsStored();      // Returns false, with an alert, when the file lacks changes of the asset.
+  bool outlivesClose() const;  // true when the package keeps the asset after its close
+  bool canStayAsStored();      // returns false, with an alert, when the file lacks changes of the asset
   bool isNeededByClosedAsset(Status&) const;
   void leaveHistory();
   void reportUninitialized(Status&) const;
@@ -319,16 +319,16 @@ private:
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned
   std::multimap<const Asset*, XAssetRef*> m_refsByTarget;
-  std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // Contains only references into other documents.
+  std::multimap<LinkedAsset, XAssetRef*> m_refsByLink;  // contains only references into other documents
   std::wstring m_name;
-  std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // Workers that load set this and m_bMigrating.
-  std::atomic<int> m_nLockCount = 0;                            // Any thread may ask DocumentMgr for this and m_state.
+  std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // workers that load set this and m_bMigrating
+  std::atomic<int> m_nLockCount = 0;                            // any thread may ask DocumentMgr for this and m_state
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
   std::atomic<EState> m_state = EState::ePresent;
   bool m_bOnDisk = false;
   const bool m_bSilent;
-  std::atomic<bool> m_bAddInMissing = false;  // Any thread may set it when it meets an unknown class.
+  std::atomic<bool> m_bAddInMissing = false;  // any thread may set it when it meets an unknown class
   bool m_bFullyInitialized = false;
   bool m_bFullyInitializing = false;
   bool m_bInitialized = false;
@@ -350,7 +350,7 @@ private:
   std::vector<Asset*> m_hiddenChildAssets;
   std::set<Asset*> m_formerChildAssets;  // The children that were deleted or undone. They may have been closed since.
   SaveContext* m_pSaveContext = nullptr;
-  mutable LockWord m_lock;  // Guards the revision, the properties and the references, which other threads read.
+  mutable LockWord m_lock;  // guards the revision, the properties and the references, which other threads read
   unsigned m_sessionWideID;
   Asset* m_pSourceAsset = nullptr;
   // The package folder while the asset is deleted or undone. It is not part of the package then.

@@ -128,7 +128,7 @@ bool AssetImpl::close() {
     AssetEventSource::get()->fireAssetClosing(&event);
   }
   CloneManager::forgetAsset(m_pAsset);
-  leaveHistory();  // The receivers' changes are forgotten too.
+  leaveHistory();  // the receivers' changes are forgotten too
   TextCommandsContext::get()->unregisterPointer(m_sessionWideID);
   if (m_pAdapter) catchAndAlert([this] { m_pAdapter->releaseSpecialSerializers(); });
   m_pMigrators->drop();
@@ -138,7 +138,7 @@ bool AssetImpl::close() {
     if (!SuppressTransactions::isSuppressed(m_pDocument)) unrecorded.emplace(m_pDocument);
     resetDocTransactorEntityIfHere();
     if (const auto& entity = m_pDocument->impl()->docTransactorEntity(); entity && entity->asset() == m_pAsset)
-      m_pDocument->impl()->docTransactorEntity({});  // No other asset could take the entity.
+      m_pDocument->impl()->docTransactorEntity({});  // no other asset could take the entity
   }
 
   // An entity may remove a reference to another document before it releases the entities there. So these documents stay
@@ -260,7 +260,7 @@ void AssetImpl::unlinkFromDocument() {
       parent->impl()->_removeHiddenChild(m_pAsset);
       parent->impl()->m_formerChildAssets.insert(m_pAsset);
     }
-    m_bHidden = true;  // The asset will be hidden again when it comes back.
+    m_bHidden = true;  // the asset will be hidden again when it comes back
     m_pParentAsset = parent;
   }
   if (!document->hasAssetNamed(m_name)) detachFolder();  // else the folder belongs to the asset of that name
@@ -298,14 +298,14 @@ void AssetImpl::relinkToDocument() {
   if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
   m_state = EState::ePresent;
-  const std::wstring name = document->uniqueAssetName(m_name);  // Another asset may have taken the name.
+  const std::wstring name = document->uniqueAssetName(m_name);  // another asset may have taken the name
   const bool isRenamed = name != m_name;
   m_name = name;
   document->addAsset(m_pAsset, m_bHidden);
-  noteUnmarkedChange();  // The last backup may lack this asset.
+  noteUnmarkedChange();  // the last backup may lack this asset
   if (isRenamed) m_pAsset->markDirty(/*newRevision*/ true);
   if (m_pDetachedFolder) {
-    m_pDetachedFolder->setName(folderName());  // The folder's name changes if this was the active asset.
+    m_pDetachedFolder->setName(folderName());  // the folder's name changes if this was the active asset
     QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));
     m_pDetachedFolder = nullptr;
   }

@@ -50,7 +50,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
-  AutoSaveGate::pass(nullptr);  // Assets of other documents are loaded too, so this waits for backups of all documents.
+  AutoSaveGate::pass(nullptr);  // assets of other documents are loaded too, so this waits for backups of all documents
   if (m_bAddInMissing) AddInMgr::get()->loadCoreAddIns(status);
 
   // Referenced assets are loaded, too. Each asset is loaded before the assets that reference it.
@@ -85,7 +85,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     asset->impl()->notifyOutOfContextChange();
     documents.push_back(asset->document());
   }
-  busyAssets.clear();  // The migrators of a document may erase assets.
+  busyAssets.clear();  // the migrators of a document may erase assets
   // Also runs the migrators of documents that are used for the first time here, through a reference.
   DocumentMigrators::runIfNeeded(documents, /*force*/ false, status);
 }

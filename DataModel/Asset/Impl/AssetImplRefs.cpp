@@ -176,7 +176,7 @@ bool AssetImpl::isTargetStillNeeded() const {
 }
 
 void AssetImpl::releaseRef(XAssetRef* ref) {
-  const DocumentImpl::Busy busy(m_pDocument->impl());  // The target's document may close here, and fire events.
+  const DocumentImpl::Busy busy(m_pDocument->impl());  // the target's document may close here, and fire events
   {
     const ScopedLock lock(m_lock, ScopedLock::eWriter);
     m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
@@ -249,7 +249,7 @@ XAssetRef* AssetImpl::xAssetRef(const boost::uuids::uuid& targetAsset, const std
   }
   for (XAssetRef* const ref : m_refdAssets) {
     if (ref->targetAssetGuid() != targetAsset) continue;
-    QV_CHECK(ref->linkName().empty());  // References into other documents can only be found with their link's name.
+    QV_CHECK(ref->linkName().empty());  // references into other documents can only be found with their link's name
     QV_CHECK(ref->target() == nullptr, "pRef->target() == nullptr");
     return ref;
   }

@@ -124,7 +124,7 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
     m_pDocument->impl()->assetNames().add(name);
   }
   m_name = name;
-  noteUnmarkedChange();  // In the last backup, the folder of this name may belong to another asset.
+  noteUnmarkedChange();  // in the last backup, the folder of this name may belong to another asset
   noteLastingChange();
   if (folder) QV_CHECK(folder->setName(folderName()));
   return true;

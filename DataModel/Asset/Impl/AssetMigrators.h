@@ -24,7 +24,7 @@ public:
   // The migrator numbers that the stored asset was written with, by module.
   MaxMigratorNumbers& maxNumbers() { return m_maxNumbers; }
 
-  void create();  // Begins a load. accept() or abandon() ends it.
+  void create();  // begins a load, which accept() or abandon() ends
   // Call this when the migrators of the segments and the asset have run. It marks the asset as changed and sets its
   // migrator numbers.
   void accept();
@@ -33,13 +33,13 @@ public:
   AssetMigrator* findDelayed(const std::string& name) { return find(m_pDelayedTable.get(), name); }
   bool hasDueMigrator(bool delayed) const;
   void run(bool delayed, Status&);
-  void runDelayed(Status&);             // Runs the delayed migrators, once after each load.
-  void drop(bool keepDelayed = false);  // Deletes the migrators of the asset and its segments, and all helpers.
+  void runDelayed(Status&);             // runs the delayed migrators, once after each load
+  void drop(bool keepDelayed = false);  // deletes the migrators of the asset and its segments, and all helpers
 
   bool isLoadingOrMigrating() const { return m_stage == EStage::eLoading || m_stage == EStage::eRunningDelayed; }
   // While this is true, the asset keeps its stored migrator numbers.
   bool isPending() const { return m_stage != EStage::eNone; }
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // True while a migration changes the asset.
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // true while a migration changes the asset
   Unrecorded unrecorded();                                  // isUnrecorded() is true while the returned object lives.
   MigrationStateValidator* stateValidator() const { return m_pStateValidator; }
 

@@ -20,7 +20,7 @@ class ClosedAssets {
 public:
   struct One {
     AssetManifest manifest;
-    std::size_t place;  // The asset's position among the assets in memory when it was closed.
+    std::size_t place;  // the asset's position among the assets in memory when it was closed
     // The bases of the asset's records of external files, by their relative places.
     std::map<std::wstring, std::wstring> fileBases;
   };
@@ -32,11 +32,11 @@ public:
   };
 
   explicit ClosedAssets(Document* document) : m_pDocument(document) {}
-  void add(Asset*);  // Call this while the asset still has its references.
+  void add(Asset*);  // call this while the asset still has its references
   const std::deque<One>& all() const { return m_assets; }
 
   bool contains(const boost::uuids::uuid&) const;
-  boost::uuids::uuid active() const;  // The asset to activate when all are closed; nil when there is no visible one.
+  boost::uuids::uuid active() const;  // the asset to activate when all are closed; nil when there is no visible one
   // True when a reference of a closed asset uses the link. The link may also be used by segments, which this ignores.
   bool usesLink(const std::wstring& name) const;
   // The name of a closed asset that references the given one; empty when there is none.
@@ -51,13 +51,13 @@ public:
   // The external files that the asset needs in a package at the path. `folder` is the asset's own folder or a copy of
   // it.
   std::vector<MovedFile> filesToMove(const One&, ZipFolder& folder, const std::wstring& path, ExternalFiles&) const;
-  void moveExternalFiles(Status&);  // Moves the external files beside the document's new path.
+  void moveExternalFiles(Status&);  // moves the external files beside the document's new path
 
 private:
   void noteActive(const Asset*);
 
   Document* const m_pDocument;
   boost::uuids::uuid m_activeGuid{};
-  std::deque<One> m_assets;  // Pointers into this list stay valid while copies are written, which need them.
+  std::deque<One> m_assets;  // pointers into this list stay valid while copies are written, which need them
 };
 }

@@ -87,7 +87,7 @@ const Document* factoryDocumentOf(const Document* member) {
 
 // The walk goes upwards from the referenced document, because that side has fewer documents.
 bool DocumentReach::reaches(const Document* from, const Document* to) {
-  if (to->documentOpening()) return false;  // The open itself has looked for cycles already.
+  if (to->documentOpening()) return false;  // the open itself has looked for cycles already
   Walk walk;
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{to};

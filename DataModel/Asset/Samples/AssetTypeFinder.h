@@ -12,7 +12,7 @@ class AssetTypeFinder {
 public:
   AssetTypeFinder(const TextCommandParameters& parameters, unsigned int index);
   void getAssetType(const std::string& name);
-  AssetType* assetType() const { return m_pAssetType; }  // Null for an unknown name.
+  AssetType* assetType() const { return m_pAssetType; }  // null for an unknown name
 
 private:
   AssetType* m_pAssetType = nullptr;

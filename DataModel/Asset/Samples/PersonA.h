@@ -11,7 +11,7 @@ class PersonAImpl;
 class PersonA : public Entity {
 public:
   static StrongRefCreator<PersonA> make(Segment* segment, const std::wstring& name);
-  void addFriend(StrongRef<PersonA> person);  // Doesn't record a change.
+  void addFriend(StrongRef<PersonA> person);  // doesn't record a change
   unsigned int getNumberOfFriends() const;
 
 protected:

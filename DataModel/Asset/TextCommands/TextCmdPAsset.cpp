@@ -44,7 +44,7 @@ const Segment* designSegmentOf(const TextCommandParameters& parameters) {
 unsigned setNameAndVisibility(Asset* asset, const JSONNode& properties) {
   unsigned changed = 0;
   if (std::wstring name; properties["name"].get(name) && name != asset->name()) {
-    Status ignored;  // The returned number shows the caller that this failed.
+    Status ignored;  // the returned number shows the caller that this failed
     if (asset->rename(ignored, name)) ++changed;
   }
   if (bool isVisible = false; properties["isVisible"].get(isVisible) && isVisible && !asset->isVisible()) {

@@ -37,7 +37,7 @@ BlobHistory::BlobHistory(Asset* asset) : m_pAsset(asset) {}
 BlobHistory::~BlobHistory() = default;
 
 void BlobHistory::clear() {
-  std::map<std::wstring, SweptFolder> folders;  // Swapped out of the lock, since destroying blobs calls other code.
+  std::map<std::wstring, SweptFolder> folders;  // swapped out of the lock, since destroying blobs calls other code
   const std::lock_guard lock(m_mutex);
   folders.swap(m_folders);
   m_parts.clear();
@@ -97,7 +97,7 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   if (!part) return nullptr;
   if (kept.isExternal) {
     const TemporaryFile file(L"qvBlob");
-    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());  // The part had its former file there.
+    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());  // the part had its former file there
     if (!kept.content.extractTo(file) || !part->createZipPartFromFile(file)) {
       part->destroy();
       throw std::runtime_error("An external file that an undo has brought back could not be written: " +

@@ -31,7 +31,7 @@ public:
   // Restores all swept blob folders, with their blobs. A folder that was filled anew stays as it is.
   void takeBackFolders();
 
-  void fileNamed(const std::wstring& file);  // Notes that an image was set to this file.
+  void fileNamed(const std::wstring& file);  // notes that an image was set to this file
   bool isEmpty() const;
   void fileStored(const std::wstring& file, const std::wstring& path);
   // The path of the part that has the file's bytes from the last save. Empty when only the file has them.
@@ -45,13 +45,13 @@ private:
   };
   struct NamedFile {
     std::wstring path;
-    bool isNamedAnew = false;  // True when an image was set to the file since the last save.
+    bool isNamedAnew = false;  // true when an image was set to the file since the last save
   };
   struct SweptFolder {
-    std::optional<ZipContent> file;   // Empty when no save has stored the blob.
+    std::optional<ZipContent> file;   // empty when no save has stored the blob
     std::unique_ptr<BlobLists> blob;  // The blob may have bytes that the file lacks. The application may destroy it.
   };
-  using Key = std::pair<std::wstring, std::wstring>;  // The names of the folder and the part, in folded case.
+  using Key = std::pair<std::wstring, std::wstring>;  // the names of the folder and the part, in folded case
   static Key keyOf(const std::wstring& folderName, const std::wstring& path);
   void keepPart(const BlobPart&);
   void keepFolder(const BlobFolder&);

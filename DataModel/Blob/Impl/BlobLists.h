@@ -40,7 +40,7 @@ public:
   void _add(Blob*);
   void _remove(Blob*);
   void _add(IBlobFolder*);
-  void _addNL(IBlobFolder*);  // The caller must hold the lock.
+  void _addNL(IBlobFolder*);  // the caller must hold the lock
   void _remove(IBlobFolder*);
   template <class Folder>
   static Folder* listed(Folder* folder, bool lock) {
@@ -57,7 +57,7 @@ public:
   std::vector<IBlobFolder*> folders() const;
   // Letter case doesn't matter. The asset is null in a cloning stream.
   IBlobFolder* find(const Asset*, const std::wstring& name) const;
-  bool hasPartFolder(const Asset*) const;  // True when the asset has a BlobPartFolder.
+  bool hasPartFolder(const Asset*) const;  // true when the asset has a BlobPartFolder
   IBlobFolder* findOrMake(Owner, ZipFolder& parent, const std::wstring& name, bool isBlobFolder);
 
   // Makes the missing blob folders and parts for all that the zip folder holds. Doesn't read any content.
@@ -65,10 +65,10 @@ public:
   // Collects the parts and folders that are to be loaded with the asset but have no blob yet.
   void collectAutoloaded(ToLoad&) const;
   void markUnused();
-  void sweep();  // Destroys everything that is unused, with its stored data.
+  void sweep();  // destroys everything that is unused, with its stored data
 
   static std::wstring zipFolderName(const std::wstring& name, bool isBlobFolder);
-  static bool isStoredFolder(const ZipFolder& folder);  // True for both kinds of blob folder.
+  static bool isStoredFolder(const ZipFolder& folder);  // true for both kinds of blob folder
 
 private:
   void closeGaps() const;
@@ -77,6 +77,6 @@ private:
   mutable std::vector<Blob*> m_blobs;  // A removed blob leaves null in its place, so that removing needs no search.
   mutable std::size_t m_gaps = 0;
   std::vector<IBlobFolder*> m_folders;
-  std::multimap<std::pair<const Asset*, std::wstring>, IBlobFolder*> m_foldersByName;  // The names are in folded case.
+  std::multimap<std::pair<const Asset*, std::wstring>, IBlobFolder*> m_foldersByName;  // the names are in folded case
 };
 }

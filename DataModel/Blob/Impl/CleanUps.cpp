@@ -8,7 +8,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t mostAtOnce = 200;  // Each waiting document needs a file descriptor.
+constexpr std::size_t mostAtOnce = 200;  // each waiting document needs a file descriptor
 
 std::wstring folderOf(const std::wstring& base) { return base.substr(0, base.rfind(L'/')); }
 }
@@ -61,7 +61,7 @@ void CleanUps::run(const Waiting& waiting) {
 }
 
 void CleanUps::takeFolder() {
-  if (m_waiting.empty()) return;  // All clean-ups were withdrawn while the thread rested.
+  if (m_waiting.empty()) return;  // all clean-ups were withdrawn while the thread rested
   const std::wstring folder = folderOf(m_waiting.begin()->second);
   for (auto next = m_waiting.begin(); next != m_waiting.end() && m_running.size() < mostAtOnce;) {
     const auto waiting = next++;

@@ -22,7 +22,7 @@ public:
   bool start(ExternalFiles*, const std::wstring& base);
   // Waits until no clean-up is running for these files. Returns the clean-ups that had not begun yet.
   Waiting withdraw(ExternalFiles*);
-  static void run(const Waiting&);  // All bases must lie in the same folder.
+  static void run(const Waiting&);  // all bases must lie in the same folder
   // Called at the end of the process, which waits for the thread. From now on the thread doesn't rest, and after a
   // second it begins no further folder. Files that it leaves keep their marks, so that a later clean-up of the document
   // finds them.
@@ -41,7 +41,7 @@ private:
   Waiting m_waiting;
   Waiting m_running;  // These lie in one folder. Only the thread changes them.
   bool m_bHasThread = false;
-  std::chrono::steady_clock::time_point m_restEnd;  // Only the thread uses it.
+  std::chrono::steady_clock::time_point m_restEnd;  // only the thread uses it
   std::chrono::steady_clock::time_point m_lastStart = std::chrono::steady_clock::time_point::max();
 };
 }

@@ -248,7 +248,7 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
     if (own == base && m_needed.contains(relativeOf(place))) removeMark(place + newEnding);
   std::erase_if(m_new, [&](const auto& file) { return isOfBase(file) && !isSetAside(file); });
   for (const auto& [place, own] : m_released)
-    if (own == base) makeMark(place + oldEnding);  // Earlier the disk may have been too full for the mark.
+    if (own == base) makeMark(place + oldEnding);  // earlier the disk may have been too full for the mark
   std::erase_if(m_released, isOfBase);
   std::erase_if(m_open, [&](const auto& file) {
     return !isSetAside(file) && !m_new.contains(file.first) && !m_needed.contains(relativeOf(file.first));
@@ -306,7 +306,7 @@ void ExternalFiles::waitForCleanUp() {
 // want to find the folder cleaned up.
 bool ExternalFiles::leaveCleanUp(const std::wstring& base) {
   if (!PackagesBeside::at(base)->areMany() || markedBeside(base).empty()) return false;
-  m_folders.erase(ExternalRecord::blobsFolder(base));  // The clean-up must be able to hold the folder alone.
+  m_folders.erase(ExternalRecord::blobsFolder(base));  // the clean-up must be able to hold the folder alone
   return CleanUps::get().start(nullptr, base);
 }
 

@@ -50,7 +50,7 @@ class ZipPackage;
 class ExternalFiles {
 public:
   ExternalFiles();
-  ~ExternalFiles();  // Deletes the files that no saved package names.
+  ~ExternalFiles();  // deletes the files that no saved package names
   ExternalFiles(const ExternalFiles&) = delete;
   ExternalFiles& operator=(const ExternalFiles&) = delete;
 
@@ -83,7 +83,7 @@ public:
   // Call this when the new package has replaced the file at the base.
   void commit(const std::wstring& base, const ZipPackage&);
   void waitForCleanUp();
-  static void cleanUp(const CleanUps::Waiting&);  // All must lie in the same folder.
+  static void cleanUp(const CleanUps::Waiting&);  // all must lie in the same folder
 
   // Deletes the folder "DOCUMENT.Blobs" of a document file that was deleted. Files that other packages name stay. All
   // files stay while somebody holds the folder. Files that others have put there or changed are deleted only in a
@@ -94,8 +94,8 @@ private:
   // The caller of these two must hold m_mutex.
   std::shared_ptr<ExternalFolder> hold(const std::wstring& folder,
                                        ExternalFolder::Time end = ExternalFolder::endOfPatience());
-  bool makeFolder(const std::wstring& base);                       // Makes the folder, and holds it.
-  bool take(const std::wstring& place, const std::wstring& base);  // False when the place isn't free.
+  bool makeFolder(const std::wstring& base);                       // makes the folder, and holds it
+  bool take(const std::wstring& place, const std::wstring& base);  // false when the place isn't free
   void releaseSaved(const ExternalRecord&, const std::wstring& base);
   void holdOpen(const std::wstring& place);
 
@@ -104,26 +104,26 @@ private:
     std::wstring base;
     std::shared_ptr<ExternalFolder> folder;
     std::set<std::wstring> marked;
-    unsigned nCommits;  // The number of commits before the packages were asked.
+    unsigned nCommits;  // the number of commits before the packages were asked
   };
   std::set<std::wstring> markedBeside(const std::wstring& base) const;
-  bool leaveCleanUp(const std::wstring& base);  // Leaves the clean-up to the thread.
+  bool leaveCleanUp(const std::wstring& base);  // leaves the clean-up to the thread
   CleanUp prepareCleanUp(const std::wstring& base, ExternalFolder::Time end);
-  bool beginCleanUp(CleanUp&);  // False when others hold the folder.
+  bool beginCleanUp(CleanUp&);  // false when others hold the folder
   void deleteUnused(const CleanUp&, const PackagesBeside::Named&);
   void endCleanUp(const CleanUp&, bool isDone);
 
   mutable std::mutex m_mutex;
   std::map<std::wstring, std::shared_ptr<ExternalFolder>> m_folders;
-  using Bases = std::map<std::wstring, std::wstring>;  // The keys are the places of files, the values their bases.
+  using Bases = std::map<std::wstring, std::wstring>;  // the keys are the places of files, the values their bases
   Bases m_stored;                   // For a copy in "_XRef_": the bases at its open. Here the keys are relative places.
-  Bases m_new;                      // Files that no saved package names yet.
-  Bases m_released;                 // Files that the saved package still names, but the next one will not.
+  Bases m_new;                      // files that no saved package names yet
+  Bases m_released;                 // files that the saved package still names, but the next one will not
   Bases m_setAside;                 // Files of deleted or undone assets. An undo or redo may need them.
-  PackagesBeside::Places m_needed;  // The files that the last saved package names, or that the next one will name.
-  std::set<std::wstring> m_toCleanUp;  // The bases whose folders have to be cleaned up.
+  PackagesBeside::Places m_needed;  // the files that the last saved package names, or that the next one will name
+  std::set<std::wstring> m_toCleanUp;  // the bases whose folders have to be cleaned up
   unsigned m_nCommits = 0;
   std::unique_ptr<FilesOfRecovery> m_pRecovered;
-  std::map<std::wstring, std::shared_ptr<const HeldFile>> m_open;  // The keys are the places of the files.
+  std::map<std::wstring, std::shared_ptr<const HeldFile>> m_open;  // the keys are the places of the files
 };
 }

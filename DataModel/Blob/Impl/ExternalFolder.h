@@ -14,7 +14,7 @@ namespace Qv {
 class ExternalFolder {
 public:
   using Time = std::chrono::steady_clock::time_point;
-  static Time endOfPatience();  // The usual time limit for a wait: some seconds from now.
+  static Time endOfPatience();  // the usual time limit for a wait: some seconds from now
   // Waits while somebody else holds the folder alone.
   explicit ExternalFolder(const std::wstring& path, Time end = endOfPatience());
   // False when the folder is missing or was replaced, when its lock file can't be made, or when the wait took too long.
@@ -26,7 +26,7 @@ public:
   bool removeIfEmpty();  // Call this after takeAlone(). If it returns true, the folder is deleted, and no longer held.
 
 private:
-  enum EByte { eFolder, eTurn };  // The bytes of the lock file that are locked.
+  enum EByte { eFolder, eTurn };  // the bytes of the lock file that are locked
   bool lock(short kind, EByte = eFolder) const;
 
   const std::string m_path;

@@ -91,7 +91,7 @@ bool copyBlob(const bfs::path& from, const bfs::path& to, bool isNoted) {
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", error.message()));
     return false;
   }
-  bfs::permissions(to, bfs::add_perms | bfs::owner_write, error);  // The next copy must be able to replace the file.
+  bfs::permissions(to, bfs::add_perms | bfs::owner_write, error);  // the next copy must be able to replace the file
   return true;
 }
 }

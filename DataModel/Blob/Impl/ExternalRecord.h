@@ -22,7 +22,7 @@ public:
                  std::wstring sourcePath);
   // Empty when the part is null or damaged, or names no valid place.
   static std::optional<ExternalRecord> read(const ZipPart*);
-  static std::vector<ExternalRecord> allIn(const ZipFolder&);  // The records in the folder and in all folders below it.
+  static std::vector<ExternalRecord> allIn(const ZipFolder&);  // the records in the folder and in all folders below it
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 
   // The base for new records of the document: the file to which its path leads. Without a path, a file in the temporary
@@ -41,13 +41,13 @@ public:
   // A record with another file name each time, such as "ASSET-PART 1c0e4f92.png" for "ASSET-PART.png".
   ExternalRecord renamed() const;
 
-  const std::wstring& relativePlace() const { return m_place; }  // The place, relative to the base's folder.
+  const std::wstring& relativePlace() const { return m_place; }  // the place, relative to the base's folder
   std::wstring folderName() const { return m_place.substr(0, m_place.find(L'/')); }
   const std::wstring& sourcePath() const { return m_sourcePath; }
   void sourcePath(const std::wstring& path) { m_sourcePath = path; }
-  bool isBeside(const std::wstring& base) const;       // True when the file lies in the base's own folder of blobs.
-  bool staysBeside(const std::wstring& base) const;    // False when a symbolic link leads out of the base's folder.
-  std::wstring place(const std::wstring& base) const;  // The full path of the place.
+  bool isBeside(const std::wstring& base) const;       // true when the file lies in the base's own folder of blobs
+  bool staysBeside(const std::wstring& base) const;    // false when a symbolic link leads out of the base's folder
+  std::wstring place(const std::wstring& base) const;  // the full path of the place
   // The full path, if a file exists there and no symbolic link leads out of the base's folder. Otherwise empty.
   std::wstring file(const std::wstring& base) const;
 

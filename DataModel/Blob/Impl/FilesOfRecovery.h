@@ -18,7 +18,7 @@ public:
   FilesOfRecovery(const FilesOfRecovery&) = delete;
   FilesOfRecovery& operator=(const FilesOfRecovery&) = delete;
 
-  const std::wstring& base() const { return m_base; }  // The records of the document are relative to this path.
+  const std::wstring& base() const { return m_base; }  // the records of the document are relative to this path
 
 private:
   const std::wstring m_folder, m_base;

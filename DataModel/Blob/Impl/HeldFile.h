@@ -14,8 +14,8 @@ public:
   // documents.
   static std::shared_ptr<const HeldFile> open(const std::wstring& place);
 
-  bool isAt(const std::wstring& place) const;  // False when the file was replaced or deleted since.
-  bool isUnchanged() const;                    // False when somebody has written into the file since.
+  bool isAt(const std::wstring& place) const;  // false when the file was replaced or deleted since
+  bool isUnchanged() const;                    // false when somebody has written into the file since
   std::wstring path() const;  // A path that leads to the opened file, even after its deletion, while this object lives.
 
 private:
@@ -27,7 +27,7 @@ private:
 
 // The place where an external file can be read. `path` may lead to the file that `held` keeps open.
 struct ExternalSource {
-  std::wstring path;  // Empty when there is no file.
+  std::wstring path;  // empty when there is no file
   std::shared_ptr<const HeldFile> held;
 };
 }

@@ -18,7 +18,7 @@ class ZipPackage;
 
 class PackagesBeside {
 public:
-  using Places = std::set<std::wstring>;  // The places are relative to the folder.
+  using Places = std::set<std::wstring>;  // the places are relative to the folder
   static Places namedIn(const ZipPackage&);
 
   // The list for the folder of the document file.
@@ -27,7 +27,7 @@ public:
 
   // The first reading may take long in a large folder. Call this before others have to wait. Later looks are short.
   void readOnce();
-  bool areMany();  // True when a look takes as long as the save of a small document.
+  bool areMany();  // true when a look takes as long as the save of a small document
   struct Named {
     Places ofDocument, ofOthers;
   };
@@ -45,9 +45,9 @@ private:
   // Inode, size, and the times of the last changes.
   using Stamp = std::tuple<unsigned long, long, long, long, long, long>;
   struct Package {
-    std::optional<Stamp> stamp;  // Empty until the package has been read.
+    std::optional<Stamp> stamp;  // empty until the package has been read
     Places places;
-    unsigned look = 0;  // The number of the last look that has found the package.
+    unsigned look = 0;  // the number of the last look that has found the package
   };
   // The file names in one folder, and how many packages name each.
   using NamedFiles = std::unordered_map<std::wstring, unsigned>;
@@ -64,11 +64,11 @@ private:
 
   const std::string m_folder;
   std::mutex m_mutex;
-  std::unordered_map<std::string, Package> m_packages;            // The keys are file names.
-  std::unordered_map<std::wstring, NamedFiles> m_namingPackages;  // The keys are the names of folders.
+  std::unordered_map<std::string, Package> m_packages;            // the keys are file names
+  std::unordered_map<std::wstring, NamedFiles> m_namingPackages;  // the keys are the names of folders
   // For each folder, the missing files that somebody has asked for since the last look.
   std::unordered_map<std::wstring, std::set<std::wstring>> m_missing;
   unsigned m_nLooks = 0;
-  std::size_t m_nFound = 0;  // The number of packages that the last look has found.
+  std::size_t m_nFound = 0;  // the number of packages that the last look has found
 };
 }

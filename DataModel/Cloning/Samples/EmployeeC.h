@@ -18,7 +18,7 @@ public:
 
   const DateC& hireDate() const { return m_hireDate; }
   const PassiveRef<ManagerC>& managedBy() const { return m_rManagedBy; }
-  void clearManagedBy() { m_rManagedBy.setNull(); }  // Doesn't record the change.
+  void clearManagedBy() { m_rManagedBy.setNull(); }  // doesn't record the change
   const StrongRef<EmployeeNodeC>& graphicsNode() const { return m_rGraphicsNode; }
   void graphicsNode(const StrongRef<EmployeeNodeC>& node);
   const PromotionDates& promotionDates() const { return m_promotionDates; }

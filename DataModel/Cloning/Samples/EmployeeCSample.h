@@ -7,9 +7,9 @@
 
 namespace Qv {
 struct EmployeeCSample {
-  StrongRef<ManagerC> ceo;  // The root entity "CEO" of the segment.
+  StrongRef<ManagerC> ceo;  // the root entity "CEO" of the segment
   std::array<StrongRef<ManagerC>, 3> seniors;
-  std::array<StrongRef<WorkerC>, 6> workers;  // Each worker has a graphics node.
+  std::array<StrongRef<WorkerC>, 6> workers;  // each worker has a graphics node
 };
 
 EmployeeCSample createEmployeeCSample(Segment* segment);

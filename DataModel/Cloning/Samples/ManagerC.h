@@ -12,7 +12,7 @@ public:
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
   virtual void onManagerAngry(StrongRef<ManagerC> manager) = 0;
-  virtual void onManagerAngryDone(StrongRef<ManagerC> manager) = 0;  // Called after onManagerAngry() of all observers.
+  virtual void onManagerAngryDone(StrongRef<ManagerC> manager) = 0;  // called after onManagerAngry() of all observers
 };
 
 class ManagerC : public EmployeeC {

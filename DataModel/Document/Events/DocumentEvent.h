@@ -17,7 +17,7 @@ class RelationshipGraph;
 
 class DocumentEvent : public Event {
 public:
-  DocumentEvent(const boost::uuids::uuid&, ETiming);  // For an event without a document.
+  DocumentEvent(const boost::uuids::uuid&, ETiming);  // for an event without a document
   DocumentEvent(Document*, const std::wstring& path, ETiming);
   // The event's path is that of the document. Without a path, it is the display name.
   DocumentEvent(Document*, ETiming, std::shared_ptr<NWReqInfo> = {});
@@ -26,7 +26,7 @@ public:
   DocumentEvent& operator=(const DocumentEvent&) = default;
   ~DocumentEvent() override;
 
-  bool isValid() const override;  // True while the document is open.
+  bool isValid() const override;  // true while the document is open
   QV_INTERFACE_STATICS
   const UniqueString* getInterfaceId() const override;
   void* queryInterface(const UniqueString*) const override;
@@ -36,7 +36,7 @@ public:
   bool concerns(const void* object) const override { return object == m_pDocument; }
   Document* document() const { return m_pDocument; }
   const std::wstring& path() const { return m_path; }
-  void refreshPath();  // Sets the event's path to the document's present one.
+  void refreshPath();  // sets the event's path to the document's present one
   const boost::uuids::uuid& uuId() const { return m_uuid; }
   std::shared_ptr<NWReqInfo> reqInfo() const { return m_reqInfo; }
 
@@ -63,7 +63,7 @@ public:
 
 private:
   Document* m_pDocument = nullptr;
-  unsigned m_documentId = 0;  // The session-wide id, since a later document may have the address of a closed one.
+  unsigned m_documentId = 0;  // the session-wide id, since a later document may have the address of a closed one
   std::wstring m_path;
   boost::uuids::uuid m_uuid{};
   bool m_bOpenSuccessful = true;

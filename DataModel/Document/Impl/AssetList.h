@@ -17,7 +17,7 @@ public:
     return a.m_size == b.m_size && (a.m_handles == b.m_handles || std::ranges::equal(a.handles(), b.handles()));
   }
   std::span<const AssetHandle> handles() const { return {m_handles->data(), m_size}; }
-  std::vector<Asset*> open() const;  // Only the assets that haven't been closed.
+  std::vector<Asset*> open() const;  // only the assets that haven't been closed
   void append(const AssetHandle& asset);
   void removeLast() { --m_size; }
   // Removes the common beginning and the common end of both lists. The remaining assets are added to `onlyA` and

@@ -10,7 +10,7 @@ namespace Qv {
 class AssetNames {
 public:
   void add(const std::wstring& name);
-  void remove(const std::wstring& name);  // If a name was added several times, it must be removed as often.
+  void remove(const std::wstring& name);  // if a name was added several times, it must be removed as often
   bool contains(const std::wstring& name) const;
   // Returns, for example, Body, Body_2, Body_3, or Part_7, Part_8.
   std::wstring firstFree(const std::wstring& name) const;

@@ -70,7 +70,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
 }
 
 DocumentImpl::~DocumentImpl() {
-  stopTransacting();  // If its open has failed, the document is deleted without a close.
+  stopTransacting();  // if its open has failed, the document is deleted without a close
   AutoSaveController::get()->documentIsGone(m_pDocument);
   DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
   TopLevelDocumentBeingOpened::forget(m_pDocument);

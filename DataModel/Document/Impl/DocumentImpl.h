@@ -38,7 +38,7 @@ struct DocumentNames {
   std::wstring path, name;
   bool isCloud = false, isRecovered = false;
 
-  std::wstring displayName() const;  // Asks the application for the version of a cloud document.
+  std::wstring displayName() const;  // asks the application for the version of a cloud document
   std::wstring displayNameWithoutVersion() const;
 };
 
@@ -54,7 +54,7 @@ public:
   static Document* make();
 
   // Opening. After a failure, nothing of the document is left.
-  static Document* makeByOpen(const FileRequest&, Status&);  // The document isn't registered yet.
+  static Document* makeByOpen(const FileRequest&, Status&);  // the document isn't registered yet
   // Call this when the document has been registered. `isRoot` is false when it was opened because another document
   // references it.
   void postOpen(bool isRoot = true);
@@ -64,8 +64,8 @@ public:
   // the other three is called. After the last two, nothing of the document is left.
   static Document* readFile(const FileRequest&, const std::wstring& realPath, Status&);
   void finishOpening();
-  void failOpening(Status&, const std::wstring& timeStamp);  // The status has the reason, and gets further messages.
-  void discardOpening();                                     // For a document that wasn't needed after all.
+  void failOpening(Status&, const std::wstring& timeStamp);  // the status has the reason, and gets further messages
+  void discardOpening();                                     // for a document that wasn't needed after all
 
   // For threads that don't own the document. The owner changes the assets, names and paths under the lock, but reads
   // them without it. The question must not take the lock again or call the application.
@@ -133,7 +133,7 @@ public:
     bool unlockNeeded = false;
     bool noUI = false;
     bool noGraphics = false;
-    bool xrefMissing = false;  // This flag and the next one are used only while there is no transactor entity.
+    bool xrefMissing = false;  // this flag and the next one are used only while there is no transactor entity
     bool buComputeNeeded = false;
     // The stored JSON could not be read. It stays in the package until it is replaced.
     bool propertiesUnreadable = false;
@@ -159,25 +159,25 @@ public:
   // transaction has lost its records.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
-  void markUpdatedFromOlderVersion();    // Marks the document as smudged, without events.
-  bool updatedFromOlderVersion();        // Also true while an asset is migrating.
-  bool isDirty(bool askAdapters) const;  // Without the adapters, any thread may ask this.
+  void markUpdatedFromOlderVersion();    // marks the document as smudged, without events
+  bool updatedFromOlderVersion();        // also true while an asset is migrating
+  bool isDirty(bool askAdapters) const;  // without the adapters, any thread may ask this
   bool isSmudge() const;
-  void endUpdateFromOlderVersion();  // From now on the document counts as migrated.
-  bool isMigrated() const;           // True if the document was migrated since the last save.
+  void endUpdateFromOlderVersion();  // from now on the document counts as migrated
+  bool isMigrated() const;           // true if the document was migrated since the last save
   void markMigrated() { m_bMigrated = true; }
   BackupMarks& backupMarks() { return m_backupMarks; }
   void markNeedsAutoSave() { m_backupMarks.mark(); }
-  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // Also clears the marks of the assets.
+  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // also clears the marks of the assets
   bool needsAutoSave() const;
 
   // Closing
   DocumentUse& use() { return m_use; }
   const DocumentUse& use() const { return m_use; }
-  bool close();          // Only DocumentUse::close calls this.
-  bool addCloseDelay();  // False when the document is closing already.
+  bool close();          // only DocumentUse::close calls this
+  bool addCloseDelay();  // false when the document is closing already
   void removeCloseDelay();
-  bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids.
+  bool isInUse() const { return m_nBusy != 0; }  // occupation lists what this forbids
   void enterBusy() { ++m_nBusy; }
   void leaveBusy() { --m_nBusy; }
   // While a Busy object lives, the document can't be closed. Operations that call the application need one. Events
@@ -200,7 +200,7 @@ public:
   };
   bool isLosingAsset() const { return m_nLosing != 0; }
   bool isAnyAssetCopied() const { return m_nCopied != 0; }
-  void countCopied(int change) { m_nCopied += change; }  // Called by the assets.
+  void countCopied(int change) { m_nCopied += change; }  // called by the assets
   // Does the same while a save or a copy reads the document. Another thread that wants to take the document has to
   // wait.
   class Writing : public Busy {
@@ -216,7 +216,7 @@ public:
   bool isTransacting() const;
   bool startTransacting();
   bool stopTransacting();
-  void resetDocTransactorEntity();  // Moves the entity to another visible asset.
+  void resetDocTransactorEntity();  // moves the entity to another visible asset
   const StrongRef<DocTransactorEntity>& docTransactorEntity() const { return m_docTransactorEntity; }
   void docTransactorEntity(const StrongRef<DocTransactorEntity>& entity) { m_docTransactorEntity = entity; }
 
@@ -224,7 +224,7 @@ public:
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   AssetList assetList(bool hidden) const;
-  std::vector<Asset*> collectAllAssets() const;  // Only assets in memory; first the visible ones, then the hidden ones.
+  std::vector<Asset*> collectAllAssets() const;  // only assets in memory; first the visible ones, then the hidden ones
   // The closed assets, which belong to the document too.
   ClosedAssets& closedAssets() const { return *m_pClosedAssets; }
   // For steps that call the application. An asset that a receiver has closed meanwhile is left out.
@@ -264,7 +264,7 @@ public:
     unsigned useCount;
     boost::uuids::uuid targetRevision;
     boost::uuids::uuid targetAsset;
-    std::wstring linkName;  // Empty when both assets are in the same document.
+    std::wstring linkName;  // empty when both assets are in the same document
     Asset* source;
   };
   void addPersistedXAssetRefInfo(PendingRefdAssetInfo info) {
@@ -272,7 +272,7 @@ public:
   }
   std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
   void loadRedirectionsStream(const IBinaryReadStream*, Status&);
-  const Redirections* redirections() const { return m_pRedirections.get(); }  // Null when there are none.
+  const Redirections* redirections() const { return m_pRedirections.get(); }  // null when there are none
   void redirections(std::shared_ptr<const Redirections> redirections) { m_pRedirections = std::move(redirections); }
   void takeRedirectedIdentity();
   void loadPropertiesData(const IBinaryReadStream*);
@@ -287,20 +287,20 @@ public:
 
   // Saving. save() writes the file, and any thread may call it. Call preSave(), postSave() and cancelSave() only on the
   // UI thread.
-  void followPath();  // Call this when a symbolic link in the path may have changed since the last save.
+  void followPath();  // call this when a symbolic link in the path may have changed since the last save
   void preSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&);
-  void save(Status&, DocumentSaveContext*);  // Never throws.
+  void save(Status&, DocumentSaveContext*);  // never throws
   void postSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&, bool inBackground);
   void cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext*);
   void notifySaveFailed(const Status&);
-  bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // False when a receiver has cancelled the save.
+  bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // false when a receiver has cancelled the save
   bool saveLinks(const XMLNode& links, Status&);
-  Asset* toBeSavedActiveAsset() const;  // Always a visible asset.
+  Asset* toBeSavedActiveAsset() const;  // always a visible asset
   static const std::string& docSaveCancelKey();
 
   // Cloud identity and properties
   std::wstring lineageId() const;
-  void lineageId(const std::wstring&);  // Registers the document under the new id, and tells the receivers.
+  void lineageId(const std::wstring&);  // registers the document under the new id, and tells the receivers
   std::wstring lineageUrl() const;
   void lineageUrl(const std::wstring&);
   std::wstring url() const;
@@ -344,7 +344,7 @@ public:
   // Read-only status
   std::list<std::unique_ptr<IROInspector>>& readOnlyInspectors() { return m_readOnlyInspectors; }
   bool isReadOnly() const;
-  bool isReadOnly(ROType) const;  // The first inspector of that type decides.
+  bool isReadOnly(ROType) const;  // the first inspector of that type decides
   std::map<ROType, bool> getReadOnlyStatus() const;
   void updateReadOnlyFlag();
   bool openedForEdit() const;
@@ -362,7 +362,7 @@ public:
   std::wstring displayVersion() const;
   const std::wstring& path() const { return m_path; }
   const std::wstring& absolutePath() const { return m_absolutePath; }
-  bool isPathNew() const { return m_bPathNew; }  // True while neither an open nor a save has used the file at the path.
+  bool isPathNew() const { return m_bPathNew; }  // true while neither an open nor a save has used the file at the path
   void path(const std::wstring&, bool dirtying);
   void clearPath();
   // Null unless the document's file is in an archive folder.
@@ -388,17 +388,17 @@ public:
   void contextFolderName(const std::wstring& name) { setText(m_contextFolderName, name); }
   // Both enter the top-level documents that are being opened. Without any, they do nothing.
   void updateContext();
-  void updateContextsBelow();                             // Includes this document.
-  void addToRefdRWDocChain(Document*, Document* parent);  // Call this for the context document.
+  void updateContextsBelow();                             // includes this document
+  void addToRefdRWDocChain(Document*, Document* parent);  // call this for the context document
   void removeFromRefdRWDocChain(Document*, Document* parent);
   void recalculateRWChains();
   const std::set<Document*>& topLevelDocumentsContext() const { return m_topLevelDocumentsContext; }
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
-  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // Takes ownership.
+  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
 
   // Migration
   DocumentMigrators& migrators() const { return *m_pMigrators; }
-  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // Also migrates older documents.
+  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // also migrates older documents
 
 private:
   void markUsersToComplete();
@@ -419,7 +419,7 @@ private:
 
   private:
     std::atomic<std::uint64_t> m_changes = 1;
-    std::atomic<std::uint64_t> m_kept = 0;  // Twice the value of m_changes at the time of the answer, plus 1 for yes.
+    std::atomic<std::uint64_t> m_kept = 0;  // twice the value of m_changes at the time of the answer, plus 1 for yes
   };
 
   // For texts that other threads read.
@@ -458,7 +458,7 @@ private:
   void markSaved();
   bool canChangeForm() const;
   void forgetGuidOf(const Asset*);
-  bool notifyOfLinksToSave(Status&) const;  // False when a receiver has cancelled the save.
+  bool notifyOfLinksToSave(Status&) const;  // false when a receiver has cancelled the save
   void _loadLinks(Status&);
   void followReplacement();
   void dropUnregistered();
@@ -474,23 +474,23 @@ private:
   std::set<DocumentImpl*> m_namedBy;
   std::wstring m_path;
   std::wstring m_absolutePath;
-  std::wstring m_originalPath;  // The original of a document that was opened for reference.
+  std::wstring m_originalPath;  // the original of a document that was opened for reference
   std::wstring m_previousSavePath;
   std::wstring m_documentName;
   std::wstring m_description;
-  std::atomic<bool> m_bRecovered = false;  // True when the document was opened from a crash-recovery copy.
+  std::atomic<bool> m_bRecovered = false;  // true when the document was opened from a crash-recovery copy
   bool m_bNameFromPath = true;
   bool m_bPathNew = false;
   // The path was chosen when the context had ended. Other documents may have taken it since.
   bool m_bPathOfEndedContext = false;
   boost::uuids::uuid m_identifier;
-  std::shared_ptr<const boost::uuids::uuid> m_pIdentifierOfCopy;  // Kept as long as the document belongs to that file.
+  std::shared_ptr<const boost::uuids::uuid> m_pIdentifierOfCopy;  // kept as long as the document belongs to that file
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
-  boost::uuids::uuid m_backupVersion{};  // Nil when there was no backup since the last save.
+  boost::uuids::uuid m_backupVersion{};  // nil when there was no backup since the last save
   std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
-  std::atomic<unsigned> m_nLastingChanges = 0;  // Atomic, since any thread may make a link.
+  std::atomic<unsigned> m_nLastingChanges = 0;  // atomic, since any thread may make a link
   std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;
@@ -505,18 +505,18 @@ private:
   std::atomic<unsigned> m_nLosing = 0;
   std::atomic<int> m_nCopied = 0;
   Flags m_flags;
-  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // Set until the document is saved.
+  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // set until the document is saved
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;
   // The same lists in the form that the history uses. They are made when the history first asks for them.
   mutable std::optional<AssetList> m_assetList, m_hiddenAssetList;
-  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;  // The assets of both lists.
+  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;  // the assets of both lists
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   AssetNames m_assetNames;
-  mutable KeptAnswer m_hasDirtyAsset;      // Doesn't include the answers of adapters, which are asked each time.
-  boost::uuids::uuid m_activeAssetGuid{};  // The stored guid of the active asset.
+  mutable KeptAnswer m_hasDirtyAsset;      // doesn't include the answers of adapters, which are asked each time
+  boost::uuids::uuid m_activeAssetGuid{};  // the stored guid of the active asset
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
   const std::unique_ptr<ClosedAssets> m_pClosedAssets;
@@ -526,14 +526,14 @@ private:
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
   std::atomic<bool> m_bDocumentSaving = false;
-  std::optional<OperationContextSetter> m_operation;  // Exists while the document is being opened or closed.
+  std::optional<OperationContextSetter> m_operation;  // exists while the document is being opened or closed
   std::atomic<bool> m_bHasUsersToComplete = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML. The option for new documents is ignored.
 
   const std::shared_ptr<Ownership> m_pOwnership;
   TransactionMgr* m_pTxnMgr = nullptr;
-  DataModelTransactor* m_pDataModelTransactor = nullptr;  // The transaction manager owns it.
-  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // This object owns it.
+  DataModelTransactor* m_pDataModelTransactor = nullptr;  // the transaction manager owns it
+  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // this object owns it
   std::shared_ptr<const Redirections> m_pRedirections;
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
 
@@ -544,15 +544,15 @@ private:
   std::map<std::string, std::string> m_customFlags;
   std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
 
-  mutable LockWord m_lockWord;  // Guards the members below.
+  mutable LockWord m_lockWord;  // guards the members below
   unsigned m_nActiveUses = 0;   // The number of threads that use the document. A close waits for them.
   std::wstring m_lineageUrl;
   std::wstring m_lineageId;
   std::wstring m_url;
   Guarded m_guarded;
   Segment* m_pDocDataSegment = nullptr;
-  unsigned m_nDocDataSegmentID = 0;  // The session-wide id, since a later segment may have the address of a closed one.
+  unsigned m_nDocDataSegmentID = 0;  // the session-wide id, since a later segment may have the address of a closed one
   std::shared_ptr<const JSONNode> m_pComponentReferenceData = std::make_shared<const JSONNode>();
-  std::set<Asset*> m_usersToComplete;  // Some of these may have been closed.
+  std::set<Asset*> m_usersToComplete;  // some of these may have been closed
 };
 }

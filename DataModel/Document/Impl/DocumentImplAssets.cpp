@@ -99,7 +99,7 @@ bool DocumentImpl::activeAsset(Asset* asset) {
   QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset),
            "std::find(m_assets.begin(), m_assets.end(), pAsset) != m_assets.end() || "
            "std::find(m_hiddenAssets.begin(), m_hiddenAssets.end(), pAsset) != m_hiddenAssets.end()");
-  if (m_bDocumentClosing) {  // The package is dropped too, so its folders needn't be renamed.
+  if (m_bDocumentClosing) {  // the package is dropped too, so its folders needn't be renamed
     m_pActiveAsset = asset;
     return true;
   }

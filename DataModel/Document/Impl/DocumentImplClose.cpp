@@ -53,8 +53,8 @@ bool DocumentImpl::close() {
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveController::get()->documentCloses(m_pDocument);
-  waitForCloseDelays();      // Other threads may still use the document.
-  OwnedDocuments connected;  // When entities of this document are destroyed, entities in these documents change.
+  waitForCloseDelays();      // other threads may still use the document
+  OwnedDocuments connected;  // when entities of this document are destroyed, entities in these documents change
   if (!connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
   stopTransacting();
   startClosingOperation();
@@ -62,7 +62,7 @@ bool DocumentImpl::close() {
   DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
-  if (m_pDocumentType) fireClosed();  // From here on, the receivers can open the file again.
+  if (m_pDocumentType) fireClosed();  // from here on, the receivers can open the file again
   LinkIndex::forget(m_pDocument);
   m_pArchiveFolder.reset();
   return finalClose();
@@ -121,7 +121,7 @@ void DocumentImpl::waitForCloseDelays() {
 }
 
 bool DocumentImpl::finalClose() {
-  leaveContexts();  // Needed when the open of the document has failed.
+  leaveContexts();  // needed when the open of the document has failed
   TextCommandsContext::get()->unregisterPointer(m_nSessionWideID);
   stopTransacting();
   const bool closed = closeAssets();
@@ -148,7 +148,7 @@ bool DocumentImpl::closeAssets() {
   std::vector<Asset*> assets = collectAllAssets();
   assets.insert(assets.begin(), m_detachedAssets.begin(), m_detachedAssets.end());
   const DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
-  for (Asset* const asset : mgr->leakedAssets())  // Includes assets that have leaked at an earlier close.
+  for (Asset* const asset : mgr->leakedAssets())  // includes assets that have leaked at an earlier close
     if (asset->document() == m_pDocument) assets.push_back(asset);
   for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets)))
     // A receiver of one asset's events may have closed another asset.

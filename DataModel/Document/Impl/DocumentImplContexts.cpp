@@ -33,7 +33,7 @@ void Document::recalculateRWChains() { m_pImpl->recalculateRWChains(); }
 void DocumentImpl::contextDocumentForRWOpen(Document* context) {
   AutoSaveGate::pass(nullptr);
   for (const Document* above = context; above; above = above->contextDocumentForRWOpen())
-    if (!QV_CHECK(above != m_pDocument)) return;  // Otherwise a walk upwards would never end.
+    if (!QV_CHECK(above != m_pDocument)) return;  // otherwise a walk upwards would never end
   const Document* const before = m_pContextDocumentForRWOpen;
   QV_CHECK(!before || !context || before == context ||
                before == TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced(),
@@ -111,7 +111,7 @@ void DocumentImpl::updateContext(const std::set<Document*>& tops) {
     top->impl()->m_namedBy.insert(this);
   }
   if (!openedForReferenceinXA() || (m_pContextDocumentForRWOpen && m_pContextDocumentForRWOpen != replaced)) return;
-  if (awaitsRecoveredContext()) return;  // The document that is being opened may belong into the context itself.
+  if (awaitsRecoveredContext()) return;  // the document that is being opened may belong into the context itself
   contextDocumentForRWOpen(*tops.rbegin());
   std::wstring name = DocumentMgr::get()->contextForDoc(replaced, /*create*/ false);
   if (name.empty()) name = DocumentMgr::get()->contextForDoc(*tops.rbegin(), /*create*/ false);
@@ -142,7 +142,7 @@ void DocumentImpl::removeFromRefdRWDocChain(Document* document, Document* parent
   if (!factory || !factory->openedForReferenceinXA()) return;
   for (const std::vector<Document*>& chain : entity->refdRWDocChains())
     if (std::ranges::find(chain, factory, factoryOf) != chain.end()) return;
-  factory->impl()->leaveChains();  // The last edited member of this design has been removed.
+  factory->impl()->leaveChains();  // the last edited member of this design has been removed
 }
 
 void DocumentImpl::leaveChains() {

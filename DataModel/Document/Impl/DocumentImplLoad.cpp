@@ -24,7 +24,7 @@ void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
   bool isRead = false;
   try {
     isRead = read(stream, text);
-  } catch (const std::exception&) {  // The entities of the document may still be good, so the open goes on.
+  } catch (const std::exception&) {  // the entities of the document may still be good, so the open goes on
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"The properties of %1% are damaged.", m_path));
   }
   JSONNode properties(text);

@@ -51,7 +51,7 @@ struct Failure {
   const char* key;
   const char* text;
   const char* errorCode;
-  const char* analyticsCode;  // May be null.
+  const char* analyticsCode;  // may be null
 };
 constexpr Failure noPackage{"pathNotValidZip", "The path %1% is not a valid zip package.",
                             Codes::DATA_MODEL_CORRUPTED_FILE, Codes::DATA_MODEL_INVALID_FILE_FORMAT};
@@ -134,7 +134,7 @@ Document* DocumentImpl::makeByOpen(const FileRequest& file, Status& status) {
 
 Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& realPath, Status& status) {
   const auto& [path, originalPath, node, noUI, noGraphics] = file;
-  Status opening;  // The caller gets these messages only if the open fails.
+  Status opening;  // the caller gets these messages only if the open fails
   // An error here isn't reported yet. The following steps find the same error, except when the file isn't a package at
   // all.
   Status failure;
@@ -164,7 +164,7 @@ Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& re
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
     if (!opening.isError()) impl->noteOrigin();
-    if (!opening.isError()) impl->m_pMigrators->create();  // Receivers of events may load entities before postOpen().
+    if (!opening.isError()) impl->m_pMigrators->create();  // receivers of events may load entities before postOpen()
   } catch (...) {
     reportException(opening);
     // The user may have opened another file that references this file.
@@ -235,7 +235,7 @@ void DocumentImpl::readPackage(Status& status) {
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
   DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);
   if (status.isError()) return report(notLoaded, name, status);
-  Status loadingBlobs;  // The loader overwrites the status that it is given, so it gets its own one.
+  Status loadingBlobs;  // the loader overwrites the status that it is given, so it gets its own one
   m_pDocument->loadAllBlobFoldersAndParts(loadingBlobs);
   status += loadingBlobs;
   if (status.isError()) return report(blobsNotLoaded, name, status);
@@ -317,7 +317,7 @@ void DocumentImpl::postOpen(bool isRoot) {
 // Loads all entities of the documents. Even when everything is loaded already, this briefly changes what their
 // histories record.
 void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& all, Status& status) {
-  std::list<Writing> busy;  // While these objects live, no other thread can take one of the documents.
+  std::list<Writing> busy;  // while these objects live, no other thread can take one of the documents
   std::list<AutoSaveDisabler> noAutoSave;
   std::vector<Document*> documents;
   ScopedStatusMerger loading(status);

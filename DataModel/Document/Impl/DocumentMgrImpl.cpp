@@ -64,7 +64,7 @@ bool isAnotherFile(const std::wstring& path, const std::wstring& openPath, bool 
 }
 
 DocumentMgrImpl::DocumentMgrImpl() {
-  DocumentEventSource::get();  // Makes sure that the event source lives longer than the documents.
+  DocumentEventSource::get();  // makes sure that the event source lives longer than the documents
   FSBasedDocROStatusEvalFactory::get()->registerToFactoryManager();
 }
 

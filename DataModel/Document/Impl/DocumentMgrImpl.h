@@ -54,7 +54,7 @@ public:
   // still in use.
   bool closeAll();
   struct Paths {
-    std::wstring path, file;  // The absolute path, and the real path of the file to which it leads.
+    std::wstring path, file;  // the absolute path, and the real path of the file to which it leads
   };
   void addOpeningDocument(Document*, Paths);
   void removeOpeningDocument(Document*);
@@ -67,7 +67,7 @@ public:
   static Document* unlessOutdated(Document* found);
   bool makeRoomAt(const std::wstring& path, const Document* newcomer) const;
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
-  void fixDocumentByUrl(Document*);  // Call this after the document's URL has changed.
+  void fixDocumentByUrl(Document*);  // call this after the document's URL has changed
   void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);
 
   // The tag is the lineage URL with which an opening document was saved. It tells whether the file is a copy of another
@@ -100,10 +100,10 @@ public:
   Document* document(const std::wstring& path, bool asSpelled = false) const;
   // Finds the document only by exactly this path, without a system call.
   Document* documentAt(const std::wstring& absolutePath) const;
-  static std::wstring fileKey(const std::wstring& path);  // The same key for all paths that lead to a file.
+  static std::wstring fileKey(const std::wstring& path);  // the same key for all paths that lead to a file
   // The paths by which documentAt() finds the document, or will find it when it is open. Empty when there are none.
   Paths pathsOf(const Document*) const;
-  std::uint64_t registrations() const;  // The number of registrations so far.
+  std::uint64_t registrations() const;  // the number of registrations so far
   std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -221,19 +221,19 @@ private:
   mutable LockWord m_lock;
   // In the order of registration. Owned by the registry. Most documents are removed at an end of the list.
   std::deque<Document*> m_documents;
-  std::deque<std::uint64_t> m_registrations;  // The registration number of each document.
+  std::deque<std::uint64_t> m_registrations;  // the registration number of each document
   std::uint64_t m_nRegistrations = 0;
   std::unordered_map<const Document*, Filed> m_filed;
   std::map<Document*, Paths> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
   std::map<std::wstring, std::weak_ptr<const boost::uuids::uuid>> m_identifiersOfCopies;
-  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;  // The keys are the context documents.
+  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;  // the keys are the context documents
   // Contexts that have ended, but whose files are still in use.
   std::vector<std::shared_ptr<XRefContext>> m_endedContexts;
-  std::unordered_map<std::wstring, Document*> m_documentsByPath;  // The keys are the paths in generic form.
+  std::unordered_map<std::wstring, Document*> m_documentsByPath;  // the keys are the paths in generic form
   // The hashes are the same for any letter case.
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;
-  std::unordered_map<std::wstring, Document*> m_documentsByFile;  // The keys are the real paths of the files.
+  std::unordered_map<std::wstring, Document*> m_documentsByFile;  // the keys are the real paths of the files
   std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;
   std::multimap<boost::uuids::uuid, Document*> m_documentsByUuid;
   std::multimap<std::wstring, Document*> m_documentsByLineageId;

@@ -114,7 +114,7 @@ void DocumentMigrators::runIfNeeded(Status& status, bool force) {
     if (!migrating.isError()) runReferencedDocuments(migrating);
   });
   if (!migrating.isError() && hasDueMigrator()) {
-    migrating += m_failure;  // The migrators would find data that was only partly converted.
+    migrating += m_failure;  // the migrators would find data that was only partly converted
     checkAddIns(m_pDocument, migrating);
   }
 
@@ -135,7 +135,7 @@ void DocumentMigrators::runIfNeeded(Status& status, bool force) {
 void DocumentMigrators::initializeAllAssets(Status& status) {
   std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   QV_CHECK(AssetUtil::sortAssets(assets));
-  std::reverse(assets.begin(), assets.end());  // Each asset comes before those that reference it.
+  std::reverse(assets.begin(), assets.end());  // each asset comes before those that reference it
   for (Asset* const asset : assets) {
     if (!AssetUtil::isValidAsset(asset, false)) continue;  // A receiver has closed the asset.
     ScopedStatusMerger initializing(status);

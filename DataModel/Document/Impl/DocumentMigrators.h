@@ -24,34 +24,34 @@ public:
 
   // Set by the reader of the file. maxNumbers() are the migrator numbers with which the file was written, by module.
   MaxMigratorNumbers& maxNumbers() { return m_maxNumbers; }
-  void require() { m_bRequired = true; }  // The document itself must be migrated, which loads all its assets.
+  void require() { m_bRequired = true; }  // the document itself must be migrated, which loads all its assets
   bool concernsAllAssets() const { return m_bAllAssets; }
   void concernAllAssets() { m_bAllAssets = true; }
 
-  void create();                                    // Call this when the file has been read.
-  DocumentMigrator* find(const std::string& name);  // Null for an unknown name, and when the migration has ended.
+  void create();                                    // call this when the file has been read
+  DocumentMigrator* find(const std::string& name);  // null for an unknown name, and when the migration has ended
   const std::vector<std::string>& executed() const { return m_executed; }
   // Call this after a load, which may have handed over entities to a migrator that won't run.
   void warnOfUnusedWork(Status&) const;
-  void forgetEntities(const Asset*);  // Drops the entities of this asset that were handed over to migrators.
+  void forgetEntities(const Asset*);  // drops the entities of this asset that were handed over to migrators
 
   // Without `force`, the file of a foreign CAD program has to wait until its asset is loaded.
   void runIfNeeded(Status&, bool force);
   static void runIfNeeded(const std::vector<Document*>&, bool force, Status&);
-  bool isNeeded() const;  // True while the document itself still has to be migrated.
+  bool isNeeded() const;  // true while the document itself still has to be migrated
   // While this is true, the document keeps its stored migrator numbers.
   bool isPending() const { return m_stage != EStage::eNone; }
   // True when no asset may be closed before the next save. That save stores numbers which say that the migrators have
   // converted all assets.
   bool needsAllAssets() const;
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // True while a migration changes the document.
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // true while a migration changes the document
   bool isUnfinished() const;
   // Call this before the document is written. It completes a migration that a load has begun. There is an error if that
   // is impossible.
   void finish(Status&);
 
-  void fail(const Status&);                            // Only the first reason is kept.
-  const Status& failure() const { return m_failure; }  // If this is an error, the data is only partly converted.
+  void fail(const Status&);                            // only the first reason is kept
+  const Status& failure() const { return m_failure; }  // if this is an error, the data is only partly converted
   // Adds an error if the path is that of the document's original file, and a warning for other paths.
   void checkWriteAfterFailure(const std::wstring& path, Status&) const;
 

@@ -262,7 +262,7 @@ void DocumentNest::findTargets(File& file) {
     Reference& reference = file.references.emplace_back(Reference{std::move(stored), link});
     if (!link || !opensItsTarget(*link)) continue;
     if (Document* const recovered = link->toDocument(); recovered && recovered->path().empty()) {
-      reference.target = &m_files.emplace_back();  // The document was made in a context, and has no file.
+      reference.target = &m_files.emplace_back();  // the document was made in a context, and has no file
       takeOpenDocument(*reference.target, recovered);
       continue;
     }
@@ -342,7 +342,7 @@ void DocumentNest::connect(File& root) {
       root.status.addWarning(lackingMessage(*reference.link, file.document, lacking));
       target->isVersionTold = true;
     }
-    if (isAssetMissing) continue;  // Without the asset, nothing would lock the document.
+    if (isAssetMissing) continue;  // without the asset, nothing would lock the document
     if (target->state == File::eRead)
       enter(*target);
     else

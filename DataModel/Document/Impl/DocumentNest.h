@@ -31,18 +31,18 @@ public:
     // In a crash recovery, this may only serve to fetch a configured design. Then it has no source.
     DocumentImpl::PendingRefdAssetInfo stored;
     std::shared_ptr<LinkInfo> link;
-    File* target = nullptr;  // Null when the open does not follow the link.
+    File* target = nullptr;  // null when the open does not follow the link
     Asset* asset = nullptr;
   };
   struct File {
     Request request;
-    std::wstring key;              // The key of the registry of documents.
-    Document* document = nullptr;  // Null when the file has failed.
-    std::wstring original;         // Its real path.
-    Status status;                 // For a root, this has the errors of all files below it, and its cycles.
+    std::wstring key;              // the key of the registry of documents
+    Document* document = nullptr;  // null when the file has failed
+    std::wstring original;         // its real path
+    Status status;                 // for a root, this has the errors of all files below it, and its cycles
     bool isRoot = false;
     bool isRegistered = false;
-    bool isVersionTold = false;  // The user was warned that a referrer was saved with another version of this file.
+    bool isVersionTold = false;  // the user was warned that a referrer was saved with another version of this file
 
     enum EState { eRead, eUnreadable, eFailedBelow, eOnPath, eConnected } state = eRead;
     std::vector<Reference> references;
@@ -79,10 +79,10 @@ private:
   void dropUnconnected();
 
   const bool m_bParallel;
-  const DocumentNest* m_pOuter = nullptr;  // The nest during which this one was started, by a receiver of an event.
-  std::deque<File> m_files;                // The roots come first.
+  const DocumentNest* m_pOuter = nullptr;  // the nest during which this one was started, by a receiver of an event
+  std::deque<File> m_files;                // the roots come first
   std::size_t m_nRoots = 0;
-  std::unordered_map<std::wstring, File*> m_filesByPath;  // The keys are paths, and also keys of the registry.
+  std::unordered_map<std::wstring, File*> m_filesByPath;  // the keys are paths, and also keys of the registry
   std::unordered_multiset<std::wstring> m_originalsOnPath;
   std::vector<Unfollowed> m_unfollowed;
 };

@@ -20,7 +20,7 @@ protected:
     eSavable,
     eUnsavable,
     eNothingToSave,
-    eSavableForReference,  // The document has no changes, but one that it references will be written.
+    eSavableForReference,  // the document has no changes, but one that it references will be written
     eAsParent              // The document is new. It can be saved if the document that references it can be saved.
   };
   using Outcome = std::pair<EResult, UnsavableReason>;
@@ -37,7 +37,7 @@ private:
   void addBlocking(const Document* parent, const Document* child, UnsavableReason);
   void settlePendingChildren(const Document* parent, const Outcome&);
 
-  const bool m_bDirectOnly;  // Visit only the root and the documents that it references itself.
+  const bool m_bDirectOnly;  // visit only the root and the documents that it references itself
   const Document* const m_pRoot;
   std::unordered_map<const Document*, Outcome> m_visited;
   Reasons m_savable;

@@ -18,7 +18,7 @@ public:
   ~WalkedDocuments();
   WalkedDocuments(const WalkedDocuments&) = delete;
   WalkedDocuments& operator=(const WalkedDocuments&) = delete;
-  bool add(const Document*);  // Returns false when the document is closing or closed.
+  bool add(const Document*);  // returns false when the document is closing or closed
 
 private:
   std::vector<const Document*> m_held;

@@ -8,7 +8,7 @@ class DocumentNode;
 // A file to open, and the options for that.
 struct FileRequest {
   std::wstring path;
-  std::wstring originalPath;  // If this is not empty and differs from the path, the document is opened for reference.
+  std::wstring originalPath;  // if this is not empty and differs from the path, the document is opened for reference
   std::shared_ptr<DocumentNode> node = nullptr;
   bool noUI = false;
   bool noGraphics = false;

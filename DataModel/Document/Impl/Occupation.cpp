@@ -19,17 +19,17 @@ namespace Qv {
 namespace {
 // The segment, asset or document that an operation works on, and the objects that contain it.
 struct Subject {
-  const Document* document = nullptr;  // Null for a segment outside of documents, and for a history without a document.
+  const Document* document = nullptr;  // null for a segment outside of documents, and for a history without a document
   const Asset* asset = nullptr;
   const Segment* segment = nullptr;
   const TransactionMgr* history = nullptr;
-  const std::wstring* path = nullptr;  // The file that the operation will write.
+  const std::wstring* path = nullptr;  // the file that the operation will write
 
   const void* object() const {
     if (segment) return segment;
     return asset ? static_cast<const void*>(asset) : document;
   }
-  const Ownership* ownership() const {  // Null for a segment outside of documents, which any thread may use.
+  const Ownership* ownership() const {  // null for a segment outside of documents, which any thread may use
     if (document) return document->impl()->ownership().get();
     return history ? history->impl()->ownership().get() : nullptr;
   }
@@ -209,7 +209,7 @@ std::wstring nameOf(const Subject& subject) {
 
 // For each operation, the states that it has to wait for. The compiler makes this list, because every request and every
 // closing segment reads it.
-using Column = std::array<Refusal (*)(const Subject&), std::size(states) + 1>;  // The last element is null.
+using Column = std::array<Refusal (*)(const Subject&), std::size(states) + 1>;  // the last element is null
 constexpr auto columns = [] {
   std::array<Column, Occupation::eOperations> columns{};
   for (std::size_t operation = 0; operation < columns.size(); ++operation) {

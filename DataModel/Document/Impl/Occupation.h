@@ -20,25 +20,25 @@ class TransactionMgr;
 class Occupation {
 public:
   enum EOperation {
-    eSave,        // Writes the document into its own file.
+    eSave,        // writes the document into its own file
     eSaveAs,      // Writes the document to another path. If it was a copy for a context, it no longer is one.
-    eCopy,        // Copies assets of the document into another file or document.
-    eLend,        // Lets a backup read the document, while the UI thread goes on.
+    eCopy,        // copies assets of the document into another file or document
+    eLend,        // lets a backup read the document, while the UI thread goes on
     eEdit,        // A change by a request or a command that the next save will write.
     eCompute,     // A change by a request that only smudges the document, or that is a preview.
     eRename,      // Renames an asset. No undo takes that back, so the asset must be marked as changed.
-    eMove,        // Gives the document another path without saving it.
-    eRelink,      // Moves the document into a context, or edits the links in its file.
-    eClose,       // Closes the document.
-    eCloseAsset,  // Closes or erases an asset.
-    eSetAside,    // Sets an asset aside that is marked for delete.
+    eMove,        // gives the document another path without saving it
+    eRelink,      // moves the document into a context, or edits the links in its file
+    eClose,       // closes the document
+    eCloseAsset,  // closes or erases an asset
+    eSetAside,    // sets an asset aside that is marked for delete
     eCloseSegment,
-    eTransact,         // Any change of the history.
-    eReplay,           // An undo or a redo, also one of another document that includes this one.
-    eFollow,           // The next step of an undo or redo that is already running.
+    eTransact,         // any change of the history
+    eReplay,           // an undo or a redo, also one of another document that includes this one
+    eFollow,           // the next step of an undo or redo that is already running
     eTakeAway,         // A command deletes entities, which other code may be using.
-    eStopTransacting,  // Ends the history.
-    eFill,             // Adds a new asset, or loads the remaining assets.
+    eStopTransacting,  // ends the history
+    eFill,             // adds a new asset, or loads the remaining assets
     eOperations
   };
 

@@ -105,7 +105,7 @@ void removeRest(const boost::filesystem::path& folder) {
     else if (Zip::AsideFile::isOne(file.string()))
       Zip::AsideFile::removeIfAbandoned(file.string());
     else if (NetworkDrive::findReplaced((folder / file.stem()).string()) == file.string())
-      removeKept(file);  // The save was killed after the new file had replaced this one.
+      removeKept(file);  // the save was killed after the new file had replaced this one
 }
 
 std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::path& folder) {

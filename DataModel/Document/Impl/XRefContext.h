@@ -75,13 +75,13 @@ private:
     bool operator==(const FileState&) const = default;
   };
   struct Copy {
-    FileState state;        // The state of the file just after it was copied.
-    std::wstring original;  // Empty for a file that lay beside the source.
+    FileState state;        // the state of the file just after it was copied
+    std::wstring original;  // empty for a file that lay beside the source
   };
   struct Folder {
     std::unique_ptr<const FolderLock> lock;
-    bool isOfLibrary;             // The library has made the folder, perhaps in a process that was killed.
-    bool holdsSavedWork = false;  // The folder has saved work that could not be moved.
+    bool isOfLibrary;             // the library has made the folder, perhaps in a process that was killed
+    bool holdsSavedWork = false;  // the folder has saved work that could not be moved
   };
 
   static void rescueFrom(const Path& folder, const Originals&);

@@ -54,7 +54,7 @@ private:
     document->description(m_formerDescription);
     if (!document->nameFromPath()) return;
     document->documentName(m_formerName);
-    document->nameFromPath(true);  // The call before has reset this flag.
+    document->nameFromPath(true);  // the call before has reset this flag
   }
 
   Document* const m_pDocument;

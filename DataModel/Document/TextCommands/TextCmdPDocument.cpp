@@ -38,7 +38,7 @@ Document* openForScript(const TextCommandParameters& parameters, Status& status)
   if (!document || parameters.hasFlag(L"NoGraphics")) return document;
   if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
   if (status.isError()) {
-    document->close();  // Otherwise, a second attempt would find the document open, and succeed.
+    document->close();  // otherwise, a second attempt would find the document open, and succeed
     return nullptr;
   }
   document->isNoGraphics(false);

@@ -10,7 +10,7 @@
 
 namespace Qv {
 void TestexternalLinkedFileMgrUnitTests::run() {
-  const TemporaryFile folder(L"");  // The folder is deleted with its last file.
+  const TemporaryFile folder(L"");  // the folder is deleted with its last file
   boost::filesystem::create_directory(folder.toString());
   const std::wstring path = folder.toString() + L"/linked.txt";
   std::ofstream(ToHString(path)) << ToHString(path);

@@ -27,14 +27,14 @@ struct IndexedLinks {
 };
 
 IndexedLinks& indexedLinks() {
-  static IndexedLinks& links = *new IndexedLinks;  // Never destroyed, since static destructors still close documents.
+  static IndexedLinks& links = *new IndexedLinks;  // never destroyed, since static destructors still close documents
   return links;
 }
 
 template <class Links, class Key>
 void unfileLink(Links& links, const Key& key, LinkInfo* link) {
   const auto found = links.find(key);
-  if (found == links.end()) return;  // There was no memory to add the link, so it isn't here.
+  if (found == links.end()) return;  // there was no memory to add the link, so it isn't here
   found->second.erase(link);
   if (found->second.empty()) links.erase(found);
 }

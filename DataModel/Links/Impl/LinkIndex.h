@@ -38,7 +38,7 @@ public:
   static void forEachLinkTo(const Document*, const std::function<void(LinkInfo&)>&);
   // The documents that have a link to the target, or a link with this lineage URN.
   static std::set<const Document*> documentsLinkingTo(const Document* target, const std::wstring& lineageUrn);
-  static void noteLineage(LinkInfo&);  // Call this after the link has got a lineage URN.
+  static void noteLineage(LinkInfo&);  // call this after the link has got a lineage URN
 
 private:
   static void refile(LinkInfo&, LinkMgr*, Document*);

@@ -136,7 +136,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::insert(Links& links, const LinkPtr& link) {
 
 bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll) {
   AutoSaveGate::pass(nullptr);
-  LinkPtr link;  // Declared before the lock, so that the link is destroyed after the unlock.
+  LinkPtr link;  // declared before the lock, so that the link is destroyed after the unlock
   const std::lock_guard lock(m_lock);
   const auto found = links.find(name);
   if (found == links.end()) return false;
@@ -144,7 +144,7 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
   if (!removeAll && link->m_useCount > 0) --link->m_useCount;
   if (!removeAll && link->m_useCount > 0) return true;
   links.erase(found);
-  if (&links == &m_links) {  // Each removal also drops some entries whose links no longer exist.
+  if (&links == &m_links) {  // each removal also drops some entries whose links no longer exist
     auto next = std::next(m_removedLinks.insert_or_assign(name, link).first);
     while (next != m_removedLinks.end() && next->second.expired()) next = m_removedLinks.erase(next);
   }
@@ -153,11 +153,11 @@ bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll)
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::removedLink(const std::wstring& name) const {
-  LinkPtr link;  // Declared before the lock, so that the link is destroyed after the unlock.
+  LinkPtr link;  // declared before the lock, so that the link is destroyed after the unlock
   const std::shared_lock lock(m_lock);
   const auto found = m_removedLinks.find(name);
   if (found != m_removedLinks.end() && !m_links.contains(name)) link = found->second.lock();
-  return link && link->name() == name ? link : nullptr;  // The link may have been added again and renamed since.
+  return link && link->name() == name ? link : nullptr;  // the link may have been added again and renamed since
 }
 
 bool LinkMgrImpl::holds(const LinkPtr& link) const { return link && find(m_links, link->name()) == link; }

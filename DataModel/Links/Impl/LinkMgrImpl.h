@@ -67,13 +67,13 @@ public:
   LinkPtr linkInfo(const Document* target) const;
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
-  bool holds(const LinkPtr&) const;  // True when it is one of the persistent links.
+  bool holds(const LinkPtr&) const;  // true when it is one of the persistent links
   // The full path of the file that the link names. Empty when the link has only a file name, and no such file is found.
   static std::wstring originalOf(const LinkInfo&);
   // For cloud designs, whose path differs on each machine. Finds the design to which the file at `path` belongs, and
   // stores the path of its original in the link. False when the file belongs to no design.
   static bool storeDesignAt(LinkInfo&, const std::wstring& path);
-  static bool leadsTo(const LinkInfo&, const Document*);  // True when the link names the original of the document.
+  static bool leadsTo(const LinkInfo&, const Document*);  // true when the link names the original of the document
   std::wstring getLinkName(const Document* target) const;
   // The names that links have in older files.
   static std::wstring getOldLinkName(const Document* source, const Document* target, bool useVersion);
@@ -97,7 +97,7 @@ public:
   // Call this for an asset that is being closed, so that the links keep the uses of its references.
   void addUsesOf(const AssetManifest&);
   static void setUnresolved(LinkInfo&);  // The link loses its target and doesn't search for another. Its paths stay.
-  void rebase();                         // Call this after the document has got another path.
+  void rebase();                         // call this after the document has got another path
 
   // The indirect links, which are part of the document's state for an undo. The list is shared until one of the links
   // changes. Null means that there are none.
@@ -105,16 +105,16 @@ public:
   LinkList indirectLinks();
   void restoreIndirectLinks(const LinkList&);
   void removeIndirectLinksNotIn(const LinkList&);
-  void removeUnusedIndirectLinks();  // Call this after a save has written the segments.
+  void removeUnusedIndirectLinks();  // call this after a save has written the segments
   // Whether the document, or one below it, references a part that is missing or not opened yet. Until the part is open,
   // nobody knows which documents it references.
   bool lacksParts() const;
   static void markIndirect(LinkInfo&);
-  static void describeAuxiliary(LinkInfo&, const Document* target);  // Also marks a persistent link as indirect.
+  static void describeAuxiliary(LinkInfo&, const Document* target);  // also marks a persistent link as indirect
   // Marks a link as indirect if a reference in an XML file uses it. XML files don't store the attributes of links, so
   // the mark gets lost there.
   static void restoreIndirectMark(const LinkPtr&);
-  bool hasReferenceWith(const std::wstring& name) const;  // True when an asset reference of the document uses the link.
+  bool hasReferenceWith(const std::wstring& name) const;  // true when an asset reference of the document uses the link
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // An undo stream can't refer to a persistent link by its name, since the link may be renamed or removed before the
@@ -143,12 +143,12 @@ private:
   // The result may contain some links that wait for other documents.
   std::vector<LinkPtr> linksWaitingFor(const Links&, const Document* target) const;
   bool isTargetOf(LinkInfo&, const Document*) const;
-  LinkPtr insert(Links&, const LinkPtr&);  // Returns the link that has this name afterwards.
+  LinkPtr insert(Links&, const LinkPtr&);  // returns the link that has this name afterwards
   bool remove(Links&, const std::wstring& name, bool removeAll);
   LinkPtr removedLink(const std::wstring& name) const;
   void rename(const LinkPtr&, const std::wstring& newName);
-  std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // Empty when this can't be told at the moment.
-  std::optional<std::set<std::wstring>> namesInUse() const;  // Also includes the names that asset references use.
+  std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // empty when this can't be told at the moment
+  std::optional<std::set<std::wstring>> namesInUse() const;  // also includes the names that asset references use
   static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
   std::wstring pathToStore(const std::wstring& path, EPathType) const;
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;
@@ -156,7 +156,7 @@ private:
   LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
   static void setLoadedBase(LinkInfo&, const std::wstring& base, const std::wstring& asOpened);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
-  Links savedLinks() const;  // The links as they are stored in the document's package.
+  Links savedLinks() const;  // the links as they are stored in the document's package
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);
 
@@ -166,8 +166,8 @@ private:
   std::atomic<bool> m_bRepairModeOn1;
   std::atomic<bool> m_bRepairModeOn2;
   std::atomic<bool> m_bIndirectLinksChanged = false;
-  LinkList m_pIndirectLinks;      // Only the thread that owns the document's transactions uses it.
-  std::mutex m_findOrCreateLock;  // Held so that two workers of a save don't make two links to the same document.
+  LinkList m_pIndirectLinks;      // only the thread that owns the document's transactions uses it
+  std::mutex m_findOrCreateLock;  // held so that two workers of a save don't make two links to the same document
 
   mutable std::shared_mutex m_lock;
   Links m_links;
@@ -176,6 +176,6 @@ private:
   // The removed links by name. A reference that an undo brings back may still hold its link. Then that link is added to
   // m_links again.
   std::map<std::wstring, std::weak_ptr<LinkInfo>> m_removedLinks;
-  mutable struct { std::wstring path, file; } m_source;  // Remembers the last result of sourceDocPath().
+  mutable struct { std::wstring path, file; } m_source;  // remembers the last result of sourceDocPath()
 };
 }

@@ -115,7 +115,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::addOrReuse(const LinkPtr& wanted, const Docume
   wanted->m_useCount = 1;
   const LinkPtr link = insert(wanted->isPersistent() ? m_links : m_transientLinks, wanted);
   if (link == wanted) {
-    RedirectionsStreamLinkResolver::end(*link);  // Ends the redirection of a former link with this name.
+    RedirectionsStreamLinkResolver::end(*link);  // ends the redirection of a former link with this name
   } else {
     const Document* const present = link->toDocument();
     if (target && present ? present != target : !leadToSameFile(*link, *wanted)) return nullptr;
@@ -208,7 +208,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createUnresolvedLink(const std::wstring& name,
 std::wstring LinkMgrImpl::nameOfCopy(const LinkInfo& source) const {
   const std::wstring resolved = source.resolvedToPath();
   const auto leadsElsewhere = [&](const LinkInfo& link) {
-    if (!resolved.empty() && link.resolvedToPath() == resolved) return false;  // This is nearly always the case.
+    if (!resolved.empty() && link.resolvedToPath() == resolved) return false;  // this is nearly always the case
     return link.versionUrn().empty() && source.versionUrn().empty() && !link.toPath().empty() &&
            !source.toPath().empty() && !leadToSameFile(link, source);
   };

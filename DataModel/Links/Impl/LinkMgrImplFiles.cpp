@@ -245,7 +245,7 @@ std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, 
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   const std::wstring base = LinkUtility::realPath(original);
   for (const auto& [link, useCount] : manifest->m_links) {
-    setLoadedBase(*link, base, original);  // The file may have moved since the links were stored.
+    setLoadedBase(*link, base, original);  // the file may have moved since the links were stored
     links.push_back(link);
   }
   return {true, true};

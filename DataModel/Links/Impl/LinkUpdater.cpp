@@ -90,7 +90,7 @@ LinkUpdater& LinkUpdater::get() {
 }
 
 LinkUpdater::LinkUpdater() {
-  DocumentEventSource::get();  // Makes sure that the event source is destroyed after this receiver.
+  DocumentEventSource::get();  // makes sure that the event source is destroyed after this receiver
   DataReadyEventSource::get()->subscribe(this);
 }
 

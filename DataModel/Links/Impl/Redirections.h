@@ -12,15 +12,15 @@ struct Redirections {
   };
   struct Reference {
     std::wstring type, relativePath, from;
-    std::wstring role;  // The name of the redirected link.
+    std::wstring role;  // the name of the redirected link
   };
   struct Target {
     std::wstring relativePath;
     bool isDerived = false;
   };
 
-  std::map<std::wstring, Design> designs;  // Each design has three keys: its file name, version URN and lineage URN.
-  std::map<std::wstring, Reference> references;  // The keys are the relative paths.
+  std::map<std::wstring, Design> designs;  // each design has three keys: its file name, version URN and lineage URN
+  std::map<std::wstring, Reference> references;  // the keys are the relative paths
   // The redirected target of each link. The keys are the names of the links.
   std::map<std::wstring, Target> targetsByRole;
 };

@@ -20,7 +20,7 @@ public:
   void vacationDays(const std::vector<Date>& days);
   const PassiveRef<Manager>& managedBy() const { return m_rManagedBy; }
   void managedBy(const PassiveRef<Manager>& manager);
-  void resetManagedBy() { m_rManagedBy.setNull(); }  // Doesn't record the change.
+  void resetManagedBy() { m_rManagedBy.setNull(); }  // doesn't record the change
   const StrongRef<EmployeeNode>& graphicsNode() const { return m_rGraphicsNode; }
   void graphicsNode(const StrongRef<EmployeeNode>& node);
   const std::map<unsigned int, Date>& promotionDates() const { return m_promotionDates; }

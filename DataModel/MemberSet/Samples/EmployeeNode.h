@@ -15,7 +15,7 @@ protected:
   EmployeeNode(Segment* segment, const StrongRef<Employee>& employee);
   EmployeeNode(Segment* segment, uint64 id);
   ~EmployeeNode() override = default;
-  std::wstring onToString() override;  // Returns the text of the employee.
+  std::wstring onToString() override;  // returns the text of the employee
   QV_ENTITY_CLASS(EmployeeNode)
 
 private:

@@ -11,7 +11,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
   virtual void onManagerAngry(StrongRef<Manager> manager) = 0;
-  virtual void onManagerAngryDone(StrongRef<Manager> manager) = 0;  // Called after onManagerAngry() of all observers.
+  virtual void onManagerAngryDone(StrongRef<Manager> manager) = 0;  // called after onManagerAngry() of all observers
 
 protected:
   ~IManagerObserver() override = default;

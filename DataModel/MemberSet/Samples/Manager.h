@@ -27,12 +27,12 @@ public:
   // A managed employee refers to its manager, and observes it if the employee's class is an observer.
   const std::vector<StrongRef<Employee>>& manages() const;
   void addManages(StrongRef<Employee> employee);
-  void removeManages(unsigned int index);  // The employee keeps its reference to the manager.
+  void removeManages(unsigned int index);  // the employee keeps its reference to the manager
   void removeManages(StrongRef<Employee> employee);
   const std::list<StrongRef<Employee>>& groups() const;
   void addGroups(const StrongRef<Employee>& employee);
   void removeGroups(const StrongRef<Employee>& employee);
-  void getAngry();  // Calls all observers that are an IManagerObserver.
+  void getAngry();  // calls all observers that are an IManagerObserver
   MemberSet* memberSet() const;
 
 protected:
@@ -46,7 +46,7 @@ private:
   ~Manager() override;
 
   struct ManagerData;
-  std::unique_ptr<ManagerData> m_pData;  // Null only in the prototype.
+  std::unique_ptr<ManagerData> m_pData;  // null only in the prototype
 };
 using ManagerMetaType = ConcreteEntityMetaType<Manager>;
 }

@@ -40,7 +40,7 @@ public:
   const unsigned short* parentAges() const { return m_parentAges; }
   void parentAges(unsigned short age, unsigned int index);
   unsigned int arrayCount() const { return m_arrayCount; }
-  void arrayCount(unsigned int count);  // The array must have this many elements.
+  void arrayCount(unsigned int count);  // the array must have this many elements
   const float* arrayData() const { return m_pArrayData; }
   // The array must come from new[]. This setter, pPhoneNos() and pDateOfDeath() take ownership of their pointer.
   void arrayData(float* data);
@@ -79,7 +79,7 @@ private:
   std::vector<unsigned short> m_childAges;
   unsigned short m_parentAges[2] = {0, 0};
   unsigned int m_arrayCount = 0;
-  float* m_pArrayData = nullptr;  // This object owns this pointer and m_pPhoneNos and m_pDateOfDeath.
+  float* m_pArrayData = nullptr;  // this object owns this pointer and m_pPhoneNos and m_pDateOfDeath
   std::vector<unsigned int> m_parentsPhoneNos[2];
   std::vector<unsigned int>* m_pPhoneNos = nullptr;
   Date* m_pDateOfDeath = nullptr;

@@ -16,7 +16,7 @@
 namespace Qv {
 class SimplePerson : public Entity {
 public:
-  struct Address;  // Used only through pointers.
+  struct Address;  // used only through pointers
   struct entityIdComparator {
     bool operator()(const PassiveRef<SimplePerson>& a, const PassiveRef<SimplePerson>& b) const {
       return a.getEntityId() < b.getEntityId();

@@ -146,7 +146,7 @@ TextCmdMetaTypesDumpMemberScriptIds::TextCmdMetaTypesDumpMemberScriptIds()
 
 TextCommandResult TextCmdMetaTypesDumpMemberScriptIds::onExecute(const TextCommandParameters&) {
   if (!fillMemberSets()) return {1, dumpFailed};
-  std::map<std::string, JSONNode> typeNames;  // The keys are script ids.
+  std::map<std::string, JSONNode> typeNames;  // the keys are script ids
   for (const MetaType* const type : MetaTypeMgr::get()->metaTypes()) {
     const MemberSet* const set = memberSetOf(type);
     for (std::uint32_t i = 0; set && i < set->size(); ++i)

@@ -65,7 +65,7 @@ EntityBulletin::EntityBulletin(ITransactor* transactor, Entity* entity, EAction 
   EntityTxnStream* const txnStream = entityTxnStream();
   if (!QV_CHECK(txnStream, "pTxnStream")) return;
   txnStream->addBulletin();
-  if (action == eCreate) return;  // The entity isn't complete yet, and there is no earlier state.
+  if (action == eCreate) return;  // the entity isn't complete yet, and there is no earlier state
   postCreate(entity);
   m_beforePosition = txnStream->append(entity);
   // A deletion can't be refused, so there is only an alert.
@@ -302,7 +302,7 @@ void EntityBulletin::onMergeBulletin(Bulletin* later) {
   if (!QV_CHECK(onIsSameObject(later) && later->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*later);
   m_afterPosition = EntityTxnStream::noPosition;
-  if (action() == eCreate) return;  // An undo removes the entity, so no earlier state is needed.
+  if (action() == eCreate) return;  // an undo removes the entity, so no earlier state is needed
   if (action() == eModify) {
     addChangeType(other.changeType());
     if (!m_bRootNames) takeOverRootNames(other);

@@ -23,15 +23,15 @@ public:
   EntityBulletin(ITransactor* transactor, Entity* entity, EAction action, Change::EChangeType kind,
                  const DataChange::EChangeType& type);
 
-  Entity* entity() const;  // Null while the entity doesn't exist.
+  Entity* entity() const;  // null while the entity doesn't exist
   EntityTxnStream* entityTxnStream() const;
   // False when the state before a modification could not be recorded.
   bool canRevert() const { return action() != eModify || m_beforePosition != EntityTxnStream::noPosition; }
   // True for the creation of an entity, if no document has recorded any state since.
   bool isNewerThanStates() const { return action() == eCreate && m_beforePosition == EntityTxnStream::statesOfAll(); }
   void addChangeType(const DataChange::EChangeType& type);
-  void postCreate(const Entity* entity);  // Notes the entity's class, since the entity may have to be made again.
-  void noteRootNames();                   // Call this before the entity's root names change for the first time.
+  void postCreate(const Entity* entity);  // notes the entity's class, since the entity may have to be made again
+  void noteRootNames();                   // call this before the entity's root names change for the first time
 
 protected:
   ~EntityBulletin() override;
@@ -58,18 +58,18 @@ private:
 
   void detach();
   DataChange::ETransact replayFlags() const;
-  Entity* entityOfReplay() const;  // Also finds an entity that an earlier replay has lost.
+  Entity* entityOfReplay() const;  // also finds an entity that an earlier replay has lost
   void makeAgain();
-  void revert();  // Restores the state before the transaction.
+  void revert();  // restores the state before the transaction
   void restore(Entity* entity, uint64 position);
-  void scheduleDeletion(Entity* entity);  // The entity is deleted at the end of the replay, unless somebody holds it.
-  void markChanged();                     // Marks the asset as changed at the end of the replay.
+  void scheduleDeletion(Entity* entity);  // the entity is deleted at the end of the replay, unless somebody holds it
+  void markChanged();                     // marks the asset as changed at the end of the replay
   void takeRootNames(bool remember);
   void takeOverRootNames(const EntityBulletin& other);
   void giveRootNames(Entity* entity, std::vector<std::string> EntityTxnStream::RootNames::*names);
 
   const DataChange::EChangeType& changeType() const;
-  const UniqueString* metaTypeId() const;  // Null when it isn't noted yet.
+  const UniqueString* metaTypeId() const;  // null when it isn't noted yet
 
   // A history has a bulletin for each changed entity, so the members are kept small.
   // The position of the state before the transaction. A creation has no such state. It keeps the number of states that
@@ -79,9 +79,9 @@ private:
   // Separates the bit fields. As a single run of 15 bytes, clang 14 would write them together with the first byte of
   // the next bulletin, which another thread may be using.
   uint64 : 0;
-  uint64 m_afterPosition : EntityTxnStream::positionBits;  // The position of the state before the last undo.
-  uint64 m_metaType : 21 = 0;                              // The number of the identifier; 0 when it isn't noted yet.
-  uint64 m_bAttached : 1 = true;                           // True while the entity may point to this bulletin.
+  uint64 m_afterPosition : EntityTxnStream::positionBits;  // the position of the state before the last undo
+  uint64 m_metaType : 21 = 0;                              // the number of the identifier; 0 when it isn't noted yet
+  uint64 m_bAttached : 1 = true;                           // true while the entity may point to this bulletin
   uint64 m_bPreChangeTold : 1 = false;
   // True when the stream keeps root names for this bulletin. Hardly any bulletin has some.
   uint64 m_bRootNames : 1 = false;

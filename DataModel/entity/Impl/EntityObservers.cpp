@@ -219,7 +219,7 @@ void EntityObservers::collectObservers(std::vector<IEntityObserver*>& observers)
 
 void EntityObservers::notify(Handler handler, Entity* entity, DataChange::ETransact transact,
                              const DataChange::EChangeType& type, DataChange* details) {
-  const unsigned int count = observers();  // Observers that subscribe from now on are told only of the next change.
+  const unsigned int count = observers();  // observers that subscribe from now on are told only of the next change
   struct Counted {
     explicit Counted(std::atomic<int>& count) : count(count) { ++count; }
     ~Counted() { --count; }

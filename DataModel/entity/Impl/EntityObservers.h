@@ -13,17 +13,17 @@ class RecordStream;
 // The observer's record of its subscriptions: its position in the list of each subject. Lock the list before m_lock.
 class IEntityObserver::Impl {
 public:
-  bool add(EntityObservers* list, unsigned int position);  // False when the observer is in that list already.
+  bool add(EntityObservers* list, unsigned int position);  // false when the observer is in that list already
   void move(EntityObservers* list, unsigned int position);
   int position(EntityObservers* list) const;  // -1 when the observer is not in that list.
-  int remove(EntityObservers* list);          // Returns the former position.
-  EntityObservers* anyList() const;           // Null when the observer has no subscriptions.
+  int remove(EntityObservers* list);          // returns the former position
+  EntityObservers* anyList() const;           // null when the observer has no subscriptions
 
 private:
   unsigned int* find(EntityObservers* list) const;
 
   mutable LockWord m_lock;
-  EntityObservers* m_pList = nullptr;  // Most observers have only one subject.
+  EntityObservers* m_pList = nullptr;  // most observers have only one subject
   mutable unsigned int m_position = 0;
   std::unique_ptr<std::unordered_map<EntityObservers*, unsigned int>> m_pMoreLists;
 };
@@ -43,14 +43,14 @@ public:
   // Adds observers with the positions that are stored in a file, in ascending order. The positions only decide the
   // order. So a damaged position can't use up the memory.
   void addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored);
-  bool remove(IEntityObserver* observer);  // False when the observer wasn't in the list.
+  bool remove(IEntityObserver* observer);  // false when the observer wasn't in the list
 
   int position(IEntityObserver* observer) const;  // -1 when the observer isn't in the list.
   bool isEmpty() const { return !firstObserver(); }
   bool contains(IEntityObserver* observer) const;
   IEntityObserver* observer(unsigned int index) const;
-  IEntityObserver* firstObserver() const;  // The first observer, after any gaps.
-  unsigned int observers() const;          // The number of positions, including gaps.
+  IEntityObserver* firstObserver() const;  // the first observer, after any gaps
+  unsigned int observers() const;          // the number of positions, including gaps
   void collectObservers(std::vector<IEntityObserver*>& observers) const;
   bool isNotifying() const { return m_countNotifying.load(std::memory_order_relaxed) > 0; }
   std::wstring toString() const { return {}; }
@@ -79,8 +79,8 @@ private:
   void notify(Handler handler, Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
               DataChange* details);
   // The caller of these functions must hold the lock as a writer.
-  void closeGaps() const;                // For callers that have called AutoSaveGate::pass().
-  void closeGapsUnlessBackedUp() const;  // For all other callers.
+  void closeGaps() const;                // for callers that have called AutoSaveGate::pass()
+  void closeGapsUnlessBackedUp() const;  // for all other callers
   // After a change, observers learn their new positions only when somebody asks for a position. Otherwise it would take
   // long when many observers come and go at the front.
   void observersMove(std::size_t from) const;
@@ -92,15 +92,15 @@ private:
 
   mutable LockWord m_lock;
   mutable std::vector<IEntityObserver*> m_observers;
-  mutable unsigned int m_nLeft = 0;        // The number of observers that have left since the gaps were last removed.
-  mutable unsigned int m_nFirst = 0;       // All positions before this one are gaps.
-  mutable bool m_bAskedSinceLeft = false;  // True when somebody has asked for a position since the last observer left.
+  mutable unsigned int m_nLeft = 0;        // the number of observers that have left since the gaps were last removed
+  mutable unsigned int m_nFirst = 0;       // all positions before this one are gaps
+  mutable bool m_bAskedSinceLeft = false;  // true when somebody has asked for a position since the last observer left
   // The ids of the expected observers. They are saved after the others.
   std::vector<std::pair<Segment*, uint64>> m_expected;
   // The list is recorded with each change of the entity. So the record of a long list is kept until the list changes.
   mutable std::unique_ptr<RecordStream> m_pRecord;
   std::atomic<int> m_countNotifying = 0;
   static constexpr unsigned int none = -1;
-  mutable unsigned int m_nMoved = none;  // From this position on, observers may not know their position.
+  mutable unsigned int m_nMoved = none;  // from this position on, observers may not know their position
 };
 }

@@ -69,7 +69,7 @@ void EntitySubjects::add(Entity* subject, int indexInObserverVec) {
   const std::lock_guard lock(m_mutex);
   const PassiveRef<Entity> reference(subject);
   m_subjects[reference] = indexInObserverVec;
-  m_lostSubjects.erase(reference);  // The end of the subject was announced, but somebody has kept it alive.
+  m_lostSubjects.erase(reference);  // the end of the subject was announced, but somebody has kept it alive
   m_bOwnHistory = m_bOwnHistory || isOwn(reference);
 }
 
@@ -124,7 +124,7 @@ int EntitySubjects::position(Entity* subject) const {
 
 void EntitySubjects::save(IWriteStreamBase* stream, const VisitorContext& context) const {
   QV_CHECK(!context.isUndoRedoOrAbort());
-  std::vector<const PassiveRef<Entity>*> subjects;  // Leaves out subjects that will never come back.
+  std::vector<const PassiveRef<Entity>*> subjects;  // leaves out subjects that will never come back
   for (const auto& [subject, index] : m_subjects)
     if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
   if (!context.isCloning())
@@ -205,7 +205,7 @@ EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* stream, co
 // isn't loaded yet. Subjects that were in the record before keep their positions.
 void EntitySubjects::replaceInClone(Subjects loaded) {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
-  if (!observer) return;  // The clone is of a base class that can't observe, as cloneAsMetaType() demands.
+  if (!observer) return;  // the clone is of a base class that can't observe, as cloneAsMetaType() demands
   postponeSomeOf(loaded);
   for (const auto& [subject, index] : m_subjects) {
     Entity* const observed = subject.getTarget();
@@ -228,7 +228,7 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
 }
 
 void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities) {
-  OwnedDocuments kept;  // No other thread may take one of these documents until all is done.
+  OwnedDocuments kept;  // no other thread may take one of these documents until all is done
   std::unordered_map<Entity*, std::vector<std::pair<int, IEntityObserver*>>> bySubject;
   const TransactionMgr* last = nullptr;
   for (const StrongRef<Entity>& entity : entities) {

@@ -31,11 +31,11 @@ public:
 
   void add(Entity* subject, int indexInObserverVec);
   void remove(Entity* subject);
-  void removeAll();  // Unsubscribes the observing entity from all its subjects.
+  void removeAll();  // unsubscribes the observing entity from all its subjects
   bool isEmpty() const { return m_subjects.empty(); }
   std::size_t size() const { return m_subjects.size(); }
   bool isObserving(const Entity* subject) const;
-  std::vector<Entity*> subjects() const;  // Only the subjects that are in memory.
+  std::vector<Entity*> subjects() const;  // only the subjects that are in memory
   void save(IWriteStreamBase* stream, const VisitorContext& context) const;
   void load(const IReadStreamBase* stream, const VisitorContext& context);
   // Subscribes entities according to their stored records. Called once, after their segments have been loaded.
@@ -85,7 +85,7 @@ private:
                const VisitorContext& context) const;
   Subjects loadXml(const XmlBulkStream* stream, const VisitorContext& context) const;
   void replaceInClone(Subjects loaded);
-  int position(Entity* subject) const;  // The position of the observing entity in the subject's list, or -1.
+  int position(Entity* subject) const;  // the position of the observing entity in the subject's list, or -1
 
   mutable std::recursive_mutex m_mutex;
   Subjects m_subjects;

@@ -277,7 +277,7 @@ Entity* EntityTxnStream::findLostEntity(Segment* segment, uint64 id) {
   TransactionMgr* const manager = asset ? asset->transactionMgr() : nullptr;
   if (!manager || !manager->txnState()) return nullptr;
   const DataModelTransactor::RunningReplays::Joining joining(manager);
-  if (!manager->isDoingUndoRedoOrAbort()) return nullptr;  // Another thread has the document.
+  if (!manager->isDoingUndoRedoOrAbort()) return nullptr;  // another thread has the document
   return static_cast<EntityTxnStream*>(manager->txnState())->makeLostEntity(segment, id);
 }
 }

@@ -33,7 +33,7 @@ public:
   uint64 end() const { return m_end; }
   // The number of states that all documents have recorded so far.
   static uint64 statesOfAll() { return s_states.load(std::memory_order_relaxed) & noPosition; }
-  void shorten(uint64 end);  // Does nothing when a state behind this position is still needed.
+  void shorten(uint64 end);  // does nothing when a state behind this position is still needed
 
   // Moves the states into the temporary folder. That is useful only when they fill more than one block.
   bool hasStatesToSpool() const { return m_olderStates.takesMemory(); }
@@ -54,21 +54,21 @@ public:
   void keepLostEntity(Entity* entity);
   // Call this when the entity exists again.
   void forgetLostEntity(const Segment* segment, uint64 id) { m_lostEntities.erase({segment, id}); }
-  Entity* makeLostEntity(Segment* segment, uint64 id);         // Null when no such entity was lost.
-  static Entity* findLostEntity(Segment* segment, uint64 id);  // Does the same in the stream of the segment's document.
+  Entity* makeLostEntity(Segment* segment, uint64 id);         // null when no such entity was lost
+  static Entity* findLostEntity(Segment* segment, uint64 id);  // does the same in the stream of the segment's document
 
   // The root names of an entity, before a transaction and before its undo.
   struct RootNames {
     std::vector<std::string> before, after;
   };
-  RootNames& rootNames(const EntityBulletin* bulletin);  // The reference stays valid until the names are forgotten.
+  RootNames& rootNames(const EntityBulletin* bulletin);  // the reference stays valid until the names are forgotten
   void forgetRootNames(const EntityBulletin* bulletin);
 
 private:
   struct Lost {
     uint64 position;
     EntityMetaType* metaType;
-    std::uint32_t scheduledForDeletion;  // Not 0 when an undo had deleted the entity while somebody still held it.
+    std::uint32_t scheduledForDeletion;  // not 0 when an undo had deleted the entity while somebody still held it
   };
   struct Key {
     const Segment* segment;
@@ -88,15 +88,15 @@ private:
   bool onRestore(Object* object, uint64 position) override;
   std::unique_ptr<Record> takeRecord();
   bool load(Entity* entity, uint64 position);
-  const IBinaryReadStream* streamAt(uint64 position);  // Null when the state can't be read.
+  const IBinaryReadStream* streamAt(uint64 position);  // null when the state can't be read
   void closeBlock(std::size_t expectedSize);           // `expectedSize` is the size of the next block.
   void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 
   static inline constinit std::atomic<uint64> s_states = 0;
-  tbb::spin_mutex m_mutex;  // Held to add or find a record, but not while the state of an entity is being written.
+  tbb::spin_mutex m_mutex;  // held to add or find a record, but not while the state of an entity is being written
   uint64 m_end = 0;
-  OlderStates m_olderStates;  // All states before part().
+  OlderStates m_olderStates;  // all states before part()
   std::atomic<std::size_t> m_bulletins = 0;
   std::vector<std::unique_ptr<Record>> m_spareRecords;  // append() takes one of these, and gives it back.
   // One loader is enough: while a state is being read, no other one is.

@@ -14,8 +14,8 @@ public:
   // The size of a huge page. A block is larger only when it holds a single large state.
   static constexpr std::size_t blockSize = 2 << 20;
 
-  void add(uint64 start, ZipContent states);  // The new states must follow all earlier ones.
-  void dropFrom(uint64 position);             // Drops the blocks that begin at this position or later.
+  void add(uint64 start, ZipContent states);  // the new states must follow all earlier ones
+  void dropFrom(uint64 position);             // drops the blocks that begin at this position or later
   bool takesMemory() const { return m_nSpooled != m_blocks.size(); }
   void spool(std::size_t blocksToKeep = 0);
   // A stream that begins at the position and ends with its block. It is valid until the next call. Throws when the
@@ -28,14 +28,14 @@ private:
     ZipContent states;
   };
   struct OpenBlock {
-    uint64 start, end;  // The range of positions that this stream can read.
+    uint64 start, end;  // the range of positions that this stream can read
     std::unique_ptr<const ZipSubStream> stream;
   };
 
-  void open(uint64 position);  // Moves the block of the position to the front of m_open.
+  void open(uint64 position);  // moves the block of the position to the front of m_open
 
   std::vector<Block> m_blocks;
   std::size_t m_nSpooled = 0;     // The number of blocks in the temporary folder. These are the first ones.
-  std::vector<OpenBlock> m_open;  // The blocks that were read last, the latest first.
+  std::vector<OpenBlock> m_open;  // the blocks that were read last, the latest first
 };
 }

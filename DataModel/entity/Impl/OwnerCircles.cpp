@@ -33,7 +33,7 @@ bool breakOwnerCircles(const std::vector<Entity*>& entities) {
     for (const StrongRefBase* const ref : owner.mapped().refsToOthers) staying.push_back(ref->get());
   }
 
-  std::vector<StrongRef<Entity>> ending;  // Keeps all entities until their references have been cleared.
+  std::vector<StrongRef<Entity>> ending;  // keeps all entities until their references have been cleared
   for (Entity* const entity : entities)
     if (owners.contains(entity)) ending.emplace_back(entity);
   for (const auto& [entity, owner] : owners)

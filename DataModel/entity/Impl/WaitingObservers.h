@@ -12,7 +12,7 @@
 namespace Qv {
 class WaitingObservers {
 public:
-  using Key = std::pair<Segment*, uint64>;  // The segment and id of an entity.
+  using Key = std::pair<Segment*, uint64>;  // the segment and id of an entity
   bool isEmpty() const { return m_bySubject.empty(); }
   void add(const Key& subject, const Key& observer) {
     Observers& observers = m_bySubject[subject];

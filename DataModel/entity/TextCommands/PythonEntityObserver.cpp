@@ -100,7 +100,7 @@ void PythonEntityObserver::onObservedEntityPostChange(StrongRef<Entity> entity, 
 void PythonEntityObserver::onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) {
   if (m_event == ePreDelete && !DataChange::test(transact, DataChange::ePreview))
     call("preDeletion", transactMember(transact), entity);
-  const ScriptedCall running(*entity);  // Releasing the function may run code of the script.
+  const ScriptedCall running(*entity);  // releasing the function may run code of the script
   delete this;
 }
 

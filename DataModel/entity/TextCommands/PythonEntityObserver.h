@@ -36,6 +36,6 @@ private:
   void call(const char* name, const std::string& members, const StrongRef<Entity>& entity) const;
 
   const EEvent m_event;
-  PyObject* const m_pFunction;  // This object holds a counted reference to the function.
+  PyObject* const m_pFunction;  // this object holds a counted reference to the function
 };
 }

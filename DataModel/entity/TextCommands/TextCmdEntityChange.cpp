@@ -9,7 +9,7 @@ TextCmdEntityChangeThreadTracking::TextCmdEntityChangeThreadTracking()
                   L"[/on] [/off] Start/stop tracking which threads dirty which Assets", "", true, true) {}
 
 TextCommandResult TextCmdEntityChangeThreadTracking::onExecute(const TextCommandParameters& parameters) {
-  static bool tracking = false;  // Only this command uses it, to report the state.
+  static bool tracking = false;  // only this command uses it, to report the state
   if (parameters.hasFlag(L"on"))
     tracking = true;
   else if (parameters.hasFlag(L"off"))

@@ -129,7 +129,7 @@ StrongRef<Manager> makeRootManager(Segment* segment) {
 }
 
 void TestCompressEntityBulletinsComplexUnitTest::run() {
-  start(L"T01");  // This transaction stays open while the document closes.
+  start(L"T01");  // this transaction stays open while the document closes
   segment->addRoot(makeManager0(segment), "Manager0");
   const SegmentSnapshot startT02 = snapshot();
   transaction(L"T02", [&] {

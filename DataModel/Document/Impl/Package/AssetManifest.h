@@ -21,7 +21,7 @@ struct AssetManifest {
     boost::uuids::uuid targetAsset{};
     boost::uuids::uuid targetRevision{};
     unsigned useCount = 0;
-    unsigned linkType = 3;  // The value of ELinkType::eRequired.
+    unsigned linkType = 3;  // the value of ELinkType::eRequired
     boost::uuids::uuid physicalChange{};
   };
   struct StoredSegment {
@@ -48,11 +48,11 @@ struct AssetManifest {
   // Reads the manifest of either form. The result is empty if the folder has none.
   static std::optional<AssetManifest> storedIn(ZipFolder&);
 
-  bool read(const IBinaryReadStream*);  // Returns false if the manifest has a newer layout.
+  bool read(const IBinaryReadStream*);  // returns false if the manifest has a newer layout
   void write(IBinaryWriteStream*);
 
   // If another version has written the manifest, this reads only the asset's type and the version numbers.
   void read(const XMLNode& root);
-  void write(XMLDocument&) const;  // Adds the root element to the XML document.
+  void write(XMLDocument&) const;  // adds the root element to the XML document
 };
 }

@@ -17,11 +17,11 @@ public:
   // `opening` is a document of that file that the document manager doesn't list yet.
   explicit ClosedFileEditor(const std::wstring& path, const Document* opening = nullptr);
   ~ClosedFileEditor();
-  static bool isWritable(const std::wstring& path);  // True when the file exists and is not read-only.
+  static bool isWritable(const std::wstring& path);  // true when the file exists and is not read-only
 
   bool isOpen() const { return m_pPackage != nullptr; }
   bool hasManifestPart() const;
-  const Status& status() const { return m_status; }  // The reason why the file could not be opened or saved.
+  const Status& status() const { return m_status; }  // the reason why the file could not be opened or saved
 
   // The first call reads the manifest. Null when the file has no binary manifest, or one of a layout that can't be
   // written back.

@@ -17,7 +17,7 @@ class XMLNode;
 
 struct DocumentManifest {
   std::string m_geLibVersion;
-  std::string m_docTypeId;  // If this is empty, the document has no type, and the next three fields are empty.
+  std::string m_docTypeId;  // if this is empty, the document has no type, and the next three fields are empty
   std::wstring m_docTypeName;
   std::wstring m_docTypeExtension;
   std::wstring m_docTypeDescription;

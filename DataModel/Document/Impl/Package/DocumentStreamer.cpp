@@ -223,7 +223,7 @@ void DocumentStreamer::doSave(Status& status) {
   std::erase_if(all, [&](Asset* asset) {
     if (!asset->impl()->isLost()) return false;
     status.addWarning(asset->impl()->lostText());
-    asset->clearChange();  // No later save can write the asset either.
+    asset->clearChange();  // no later save can write the asset either
     return true;
   });
   bool hasAssets = !all.empty();

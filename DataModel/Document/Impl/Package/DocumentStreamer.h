@@ -17,28 +17,28 @@ class DocumentStreamer {
 public:
   virtual ~DocumentStreamer();
 
-  struct AssetOrder {  // The names of the assets, in the order that they have in the document.
+  struct AssetOrder {  // the names of the assets, in the order that they have in the document
     std::vector<std::wstring> visible, hidden;
   };
 
 protected:
-  virtual void doLoad(Status&);  // Reads the manifests and makes the assets.
+  virtual void doLoad(Status&);  // reads the manifests and makes the assets
   // The binary and the XML form implement these functions. They may throw.
   // Returns false when there is no manifest.
   virtual bool doLoadDocumentManifest(AssetOrder&, Status&) = 0;
-  virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // Null when the folder has no manifest.
+  virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // null when the folder has no manifest
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;
   virtual void doSaveDocumentManifest(Status&) = 0;
 
 public:
-  void load(Status&);  // May throw if one of the streams is damaged.
+  void load(Status&);  // may throw if one of the streams is damaged
   // If this fails, the old file stays as it was. For `beforeReplace` see ZipPackage::save.
   void save(Status&, const std::function<void()>& beforeReplace = {});
 
   // The name of the asset in the folder's manifest. Empty when the folder has none.
   virtual std::wstring storedAssetName(ZipFolder*) const = 0;
-  static unsigned latestVersion();               // The latest version of the manifests.
-  static bool mayLack(const std::string& part);  // Whether a file can be opened without a part of that name.
+  static unsigned latestVersion();               // the latest version of the manifests
+  static bool mayLack(const std::string& part);  // whether a file can be opened without a part of that name
   // Whether another program has overwritten a part that is necessary for opening the file.
   static bool isLost(const ZipFolder&);
   // The folder is that of an asset, or the root for the document's manifest.
@@ -50,7 +50,7 @@ public:
   static bool addPendingFileDeletion(const Document*, const std::wstring& path);
   static bool removePendingFileDeletion(const Document*, const std::wstring& path);
   static void deletePendingFiles(const Document*);
-  static void clearPendingFileDeletions(const Document*);  // Forgets the files without deleting them.
+  static void clearPendingFileDeletions(const Document*);  // forgets the files without deleting them
 
 protected:
   explicit DocumentStreamer(Document* document) : m_pDocument(document) {}
@@ -60,10 +60,10 @@ protected:
 
 private:
   void loadProperties();
-  bool loadAssets(Status&);  // Returns false if an asset could not be loaded.
+  bool loadAssets(Status&);  // returns false if an asset could not be loaded
   void checkBeforeReplace(Status&) const;
-  bool chooseActiveAsset(Status&);  // Returns false if the document has no visible asset.
-  void doSave(Status&);             // Writes the segments, the blobs and the manifests of the assets.
+  bool chooseActiveAsset(Status&);  // returns false if the document has no visible asset
+  void doSave(Status&);             // writes the segments, the blobs and the manifests of the assets
   void saveAssetManifest(Asset*, Status&);
   void saveDocumentManifest(Status&);
   void addMissing(Status&, const char* key, const char* text, const char* errorCode) const;

@@ -44,7 +44,7 @@ private:
   static void check(bool read) {
     if (!read) throwCorrupt("a manifest");
   }
-  unsigned count() {  // Each item has at least four bytes, so a larger count than the stream allows is an error.
+  unsigned count() {  // each item has at least four bytes, so a larger count than the stream allows is an error
     unsigned count = 0;
     (*this)(count);
     check(count <= (m_pStream->size() - m_pStream->position()) / 4);

@@ -166,7 +166,7 @@ void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
 // References name segments by their ids. So no two segments may have the same id, and no later segment may get one that
 // is already in use.
 void settleSegmentIds(Asset* asset, unsigned storedNextId) {
-  constexpr unsigned limit = 1u << 31;  // This leaves enough numbers for new segments.
+  constexpr unsigned limit = 1u << 31;  // this leaves enough numbers for new segments
   if (storedNextId >= limit) throwCorrupt("next segment id");
   std::set<unsigned> ids;
   for (unsigned i = 0; i < asset->segments(); ++i)
@@ -219,7 +219,7 @@ bool AssetManifestLoader::getAssetTypeId(ZipPart* manifest, std::string& typeId)
   const IBinaryReadStream* const stream = manifest;
   std::wstring dropped;
   stream->seek(0);
-  for (int i = 0; i < 3; ++i) read(stream, dropped);  // These are the asset's name and guids.
+  for (int i = 0; i < 3; ++i) read(stream, dropped);  // these are the asset's name and guids
   read(stream, typeId);
   QV_CHECK(!typeId.empty(), "!strAssetTypeId.empty()");
   QV_CHECK(AssetTypeMgr::get()->assetType(typeId), "AssetTypeMgr::get()->assetType(strAssetTypeId)");

@@ -17,10 +17,10 @@ class ZipPart;
 
 class DocumentManifestLoader {
 public:
-  DocumentManifestLoader() = default;  // Use this for the functions that work on records.
+  DocumentManifestLoader() = default;  // use this for the functions that work on records
   DocumentManifestLoader(Document* document, const IBinaryReadStream* stream)
       : m_pDocument(document), m_pStream(stream) {}
-  void load(Status&);  // If the links can't be read, the rest of the manifest isn't read either.
+  void load(Status&);  // if the links can't be read, the rest of the manifest isn't read either
   const std::vector<std::wstring>& visibleAssetNames() const { return m_visibleAssetNames; }
   const std::vector<std::wstring>& hiddenAssetNames() const { return m_hiddenAssetNames; }
 

@@ -52,7 +52,7 @@ private:
 
 class PropertyStreamSaver : public IManifestSaver {
 public:
-  PropertyStreamSaver(IBinaryWriteStream*, Document*);  // Without a document, the part gets an empty text.
+  PropertyStreamSaver(IBinaryWriteStream*, Document*);  // without a document, the part gets an empty text
   PropertyStreamSaver(IBinaryWriteStream* stream, std::string text) : IManifestSaver(stream), m_text(std::move(text)) {}
   void doSave(Status&) override;
 

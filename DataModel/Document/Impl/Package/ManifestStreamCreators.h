@@ -16,7 +16,7 @@ public:
   virtual ZipFolder* folder() = 0;
 
   IBinaryReadStream* openManifestStream();
-  IBinaryWriteStream* createManifestStream();  // Also removes the XML manifest, since a folder has only one manifest.
+  IBinaryWriteStream* createManifestStream();  // also removes the XML manifest, since a folder has only one manifest
   IBinaryReadStream* openPropertyStream();
   IBinaryWriteStream* createPropertyStream();
   IBinaryReadStream* openRedirectionsStream();
@@ -31,7 +31,7 @@ private:
 
 class DocManifestStreamCreator : public IManifestStreamCreator {
 public:
-  explicit DocManifestStreamCreator(Document*);  // Uses the root of the document's package.
+  explicit DocManifestStreamCreator(Document*);  // uses the root of the document's package
   explicit DocManifestStreamCreator(ZipFolder* folder) : m_pFolder(folder) {}
   ZipFolder* folder() override { return m_pFolder; }
 
@@ -41,7 +41,7 @@ private:
 
 class AssetManifestStreamCreator : public IManifestStreamCreator {
 public:
-  explicit AssetManifestStreamCreator(Asset*);  // Uses the asset's folder in the package that is being written or read.
+  explicit AssetManifestStreamCreator(Asset*);  // uses the asset's folder in the package that is being written or read
   explicit AssetManifestStreamCreator(ZipFolder* folder) : m_pFolder(folder) {}
   ZipFolder* folder() override { return m_pFolder; }
 

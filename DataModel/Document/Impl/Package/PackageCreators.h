@@ -10,7 +10,7 @@ class ZipPackage;
 class IPackageCreator {
 public:
   virtual ~IPackageCreator();
-  virtual std::unique_ptr<ZipPackage> create(Document*, Status&) = 0;  // Null on failure.
+  virtual std::unique_ptr<ZipPackage> create(Document*, Status&) = 0;  // null on failure
 };
 
 class OpenPackageCreator : public IPackageCreator {

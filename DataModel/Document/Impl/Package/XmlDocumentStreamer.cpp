@@ -130,7 +130,7 @@ Asset* XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& statu
   manifest.read(stream.rootNode());
   checkVersions(manifest, m_pDocument->lastSavedSoftwareVersion());
   if (const AssetType* const standIn = AssetType::defaultCommonDataServerAssetType())
-    manifest.baseServerTypeId = standIn->identifier();  // This type is used if the asset's type isn't registered.
+    manifest.baseServerTypeId = standIn->identifier();  // this type is used if the asset's type isn't registered
   Asset* const asset = AssetManifestLoader::load(m_pDocument, std::move(manifest), /*newGuids*/ false, status);
   stream.terminate(status);
   return asset;
@@ -143,7 +143,7 @@ Asset* XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& statu
 
 void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder*, Status& status) {
   ensureChangeGuid(asset);
-  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // Each reference stores this guid of its target.
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // each reference stores this guid of its target
     if (Asset* const target = asset->refdAsset(i); target && target->document() == m_pDocument)
       ensureChangeGuid(target);
   XmlAssetManifestStream stream(asset);

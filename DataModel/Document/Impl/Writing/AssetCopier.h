@@ -21,9 +21,9 @@ public:
 
 private:
   struct Reference {
-    AssetManifest::Reference stored;  // This has the guid of the target in the document, if the target is there.
-    Asset* target;                    // Null when the reference is unresolved.
-    std::shared_ptr<LinkInfo> link;   // Null when both assets will be in the same document.
+    AssetManifest::Reference stored;  // this has the guid of the target in the document, if the target is there
+    Asset* target;                    // null when the reference is unresolved
+    std::shared_ptr<LinkInfo> link;   // null when both assets will be in the same document
   };
   struct Written {
     Asset* source;

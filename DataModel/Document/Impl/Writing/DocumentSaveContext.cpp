@@ -80,7 +80,7 @@ bool keepAsBackup(const std::wstring& path, const std::wstring& name) {
   const bool isOfOther = MadeFiles::isNoted(file, name);
   MadeFiles::note(file, name);
   const bool isKept = keepAs(path, name);
-  if (isKept) MadeFiles::note(name);  // The backup may be a copy instead of a hard link, so it needs a note of its own.
+  if (isKept) MadeFiles::note(name);  // the backup may be a copy instead of a hard link, so it needs a note of its own
   if (!isKept && !isOfOther) MadeFiles::forget(file, name);
   return isKept;
 }
@@ -145,7 +145,7 @@ void DocumentSaveContext::backupDocument() {
 void DocumentSaveContext::beforeReplace(bool isOwnFile) {
   if (!isOwnFile) keepOtherVersion();
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
-  m_bBackupRemoved = MadeFiles::remove(m_backupPath);  // If this fails, endBackup() tries again and reports the error.
+  m_bBackupRemoved = MadeFiles::remove(m_backupPath);  // if this fails, endBackup() tries again and reports the error
 }
 
 void DocumentSaveContext::keepOtherVersion() {
@@ -189,7 +189,7 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
     // If another program has written into the file during the save, its work now exists only in the backup. So the
     // backup stays.
     if (!m_bBackupRemoved && !MadeFiles::remove(m_backupPath) && MadeFiles::areAsMade(m_backupPath))
-      bfs::remove(m_backupPath);  // This fails again, and its exception has the reason.
+      bfs::remove(m_backupPath);  // this fails again, and its exception has the reason
     backupsInUse().erase(m_backupPath);
     m_backupPath.clear();
   } catch (const std::exception& e) {

@@ -37,7 +37,7 @@ public:
   // Returns the reason why the document can't be saved to its path, or an empty text. Until startSaving(), the
   // application may still change the path.
   std::wstring refusal() const;
-  void startSaving();  // From now on, the document counts as being saved, and no automatic backups of it are made.
+  void startSaving();  // from now on, the document counts as being saved, and no automatic backups of it are made
   void preSave(Status&);
   // Call this just before the file is replaced. Any thread may do so. If another program has written the file since it
   // was opened, that version is kept under another name. If this is impossible, the call throws.
@@ -47,7 +47,7 @@ public:
   void postSave(Status&);
   void cancelSave(Status&);
 
-  void setSaveState(ESaveState state) { m_eState = state; }  // Any thread may call this.
+  void setSaveState(ESaveState state) { m_eState = state; }  // any thread may call this
   bool statusOk() const { return m_eState == eSaveOk; }
   void fileReplaced() { m_bFileReplaced = true; }
   bool isSaveAs() const { return m_bSaveAs; }
@@ -70,7 +70,7 @@ private:
 
   Document* const m_pRootDocument;
   const DocumentImpl::Writing m_writing;
-  bool m_bStarted = false;  // This stays false when a save is refused because another save of the document is running.
+  bool m_bStarted = false;  // this stays false when a save is refused because another save of the document is running
   std::optional<AutoSaveDisabler> m_noAutoSave;
   std::vector<AssetMarks> m_assets;
   EChangeType m_eDocumentChange = EChangeType::eClean;
@@ -78,9 +78,9 @@ private:
   bool m_bSaveAs = false;
   bool m_bSparesWorkOfOthers;
   bool m_bSaveWithReference = false;
-  bool m_bWasPathFree = false;  // There was no file at the path when the save began.
+  bool m_bWasPathFree = false;  // there was no file at the path when the save began
   std::atomic<ESaveState> m_eState = eSaveOk;
-  std::wstring m_backupPath;  // Empty when there is no backup.
+  std::wstring m_backupPath;  // empty when there is no backup
   std::wstring m_otherVersionPath;
   bool m_bBackupRemoved = false;
   bool m_bFileReplaced = false;

@@ -109,7 +109,7 @@ void WriteToDiskSaveContext::prepare(Status& status) {
     saveRootParts(own);
     m_manifest = documentManifest();
   });
-  if (m_bAutoSaving) unlockAssets();  // From now on, a close of an asset ends the backup first.
+  if (m_bAutoSaving) unlockAssets();  // from now on, a close of an asset ends the backup first
 }
 
 void WriteToDiskSaveContext::leaveOutLost(Status& status) {
@@ -319,7 +319,7 @@ void WriteToDiskSaveContext::read(Status& status) {
     if (!own.isError()) saver->write(own);
     if (own.isError()) return;
     if (!m_bAutoSaving && !m_bSkipPreviews) savePreviews();
-    saveDocumentManifest(own);  // This comes last, since the segments may have added links.
+    saveDocumentManifest(own);  // this comes last, since the segments may have added links
   });
 }
 
@@ -364,7 +364,7 @@ std::function<void(Status&)> WriteToDiskSaveContext::takePackageWriter() {
 
 void WriteToDiskSaveContext::writePackage(Status& status) {
   runStep(status, [this](Status& own) {
-    boost::system::error_code error;  // If this fails, the save reports what is wrong with the path.
+    boost::system::error_code error;  // if this fails, the save reports what is wrong with the path
     boost::filesystem::create_directories(boost::filesystem::path(m_path).parent_path(), error);
     if (QV_CHECK(m_pPackage)) replaceFile(*m_pPackage, *m_pExternalFiles, m_path, own);
   });

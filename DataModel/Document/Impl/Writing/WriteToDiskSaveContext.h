@@ -50,13 +50,13 @@ public:
   bool isWritten(const Asset* asset) const override { return m_written.contains(asset); }
   ExternalFiles& externalFiles() const override { return *m_pExternalFiles; }
   ZipPackage* package() const { return m_pPackage.get(); }
-  Document* document() const { return m_pDocument; }  // Null when a new document is written.
+  Document* document() const { return m_pDocument; }  // null when a new document is written
   boost::uuids::uuid activeAssetGuid() const;
   ESaveState saveState() const { return m_saveState; }
   void setSaveState(ESaveState);
 
 protected:
-  WriteToDiskSaveContext(Document*, const std::wstring& path);  // The file will represent the same document.
+  WriteToDiskSaveContext(Document*, const std::wstring& path);  // the file will represent the same document
   virtual void initialize();
   // The stored folder that is copied instead of writing the asset. Null when the asset must be written.
   virtual const ZipFolder* folderToCopy(const Asset*) const;

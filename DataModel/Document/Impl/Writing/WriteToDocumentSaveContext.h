@@ -13,7 +13,7 @@ public:
   // Takes ownership of the generator of guids, which may be null.
   WriteToDocumentSaveContext(std::vector<Asset*> assets, Document* target, std::unique_ptr<AssetUuidGenerator>);
   ~WriteToDocumentSaveContext() override;
-  void initialize(Status&);  // Chooses the guids, attaches the context and tells receivers of events.
+  void initialize(Status&);  // chooses the guids, attaches the context and tells receivers of events
 
   const std::wstring& uniqueAssetName(const Asset*) const;
   bool isCopiedAsset(const Asset* asset) const { return m_assetSet.contains(asset); }
