@@ -26,6 +26,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   void postCreateAsset(Qv::Asset* asset, Qv::Status&) override { asset->initDefaultSegments(); }
+  void postFullyInitializeAsset(Qv::Asset* asset, Qv::Status&) override { asset->initDefaultSegments(); }
 };
 QV_IMPLEMENT_INTERFACE(PartsAddIn, "PartsAddIn", Qv::Object, Qv::IAddInInitializeAsset)
 
@@ -76,6 +77,7 @@ void edit(const Qv::Document* document, const std::string& name, const std::func
 
 void save(Qv::Document* document) {
   Qv::Status status;
-  document->save(status);
+  const bool isSaved = document->save(status);
   check(status);
+  if (!isSaved) throw std::runtime_error("The save was cancelled");
 }

@@ -3,7 +3,6 @@
 //
 //   staff [FILE]
 #include <DataModel/Asset/Asset.h>
-#include <DataModel/Asset/AssetAdapter.h>
 #include <DataModel/Asset/AssetType.h>
 #include <DataModel/AutoSave/AutoSaveController.h>
 #include <DataModel/Document/DocMgmtHandlers.h>
@@ -48,26 +47,12 @@ private:
 QV_IMPLEMENT_ENTITY_CLASS(Employee, Qv::Entity, "Staff", "6F1D2C0A-53B7-4E0C-9A41-8C2E7D5B9F13", 0)
 void Employee::initializeMemberSet(std::uint32_t, Qv::MemberSet* set) { set->addNewMember("salary", &m_salary); }
 
-// The application's side of an asset, which owns it. This one has no pictures to save.
-class StaffAdapter : public Qv::AssetAdapter {
-public:
-  explicit StaffAdapter(Qv::Asset* asset) : AssetAdapter(asset) {}
-
-private:
-  void onSavePreview() override {}
-  bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
-};
-
-// An add-in completes the assets of its types when they are made or loaded.
+// An add-in completes the assets of its types. A loaded one lacks the segments that no file holds.
 class StaffAddIn : public Qv::Object, public Qv::IAddInInitializeAsset {
 public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
-  void postCreateAsset(Qv::Asset* asset, Qv::Status&) override {
-    new StaffAdapter(asset);
-    asset->initDefaultSegments();
-  }
-  void postLoadAsset(Qv::Asset* asset, Qv::Status&) override { new StaffAdapter(asset); }
+  void postCreateAsset(Qv::Asset* asset, Qv::Status&) override { asset->initDefaultSegments(); }
   void postFullyInitializeAsset(Qv::Asset* asset, Qv::Status&) override { asset->initDefaultSegments(); }
 };
 QV_IMPLEMENT_INTERFACE(StaffAddIn, "StaffAddIn", Qv::Object, Qv::IAddInInitializeAsset)
