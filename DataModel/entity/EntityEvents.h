@@ -41,9 +41,9 @@ private:
   bool m_bOwnsDetails = false;
 };
 
-// A receiver can stop a change by throwing from preChange. The other three events only inform. A receiver of preDelete
-// must not keep a strong reference to the entity. postCreate isn't fired for the clones of a paste. The caller of the
-// paste has to inform the views.
+// A receiver can stop a change by throwing from preChange. The other three events only inform. preDelete is also fired
+// for each entity when its asset closes. Its receiver must not keep a strong reference to the entity. postCreate isn't
+// fired for the clones of a paste. The caller of the paste has to inform the views.
 class EntityEventSite : public EventSite {
 public:
   ~EntityEventSite() override;

@@ -1,5 +1,6 @@
 #pragma once
-// The interface for observers that want to be told when single entities change or end.
+// The interface for observers that want to be told when single entities change or end. EntityEvents.h does the same for
+// all entities of a segment.
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Object.h"
@@ -45,8 +46,9 @@ private:
   std::atomic<Impl*> m_pImpl = nullptr;
 };
 
-// The base class for observers that are not entities. They stay subscribed through undo, redo and abort, until they are
-// destroyed.
+// The base class for observers that are not entities. They stay subscribed through undo, redo and abort. A deletion
+// ends the subscription, and an undo that brings the entity back doesn't renew it: the observer has to subscribe again.
+// It unsubscribes before it is destroyed. Otherwise the library does that, and the log tells.
 class INonTxdEntityObserver : public IEntityObserver {
 public:
   bool isTransactedObserver() const override;
