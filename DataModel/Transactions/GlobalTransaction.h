@@ -1,5 +1,12 @@
 #pragma once
 // A transaction that spans several documents: a part in the manager of each, and all parts share their fate.
+//
+//   const StrongRef<GlobalTransaction> move = GlobalTransaction::make(L"Move", {}, Change::eIdentified);
+//   move->addDocument(from);
+//   move->addDocument(to);
+//   move->start({}, {});
+//   ...  // the requests; after one that fails, abort(false)
+//   move->commit(/*handOverChildren*/ false);
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Transactions/Change.h"
 #include "Platform/Objects/Locks.h"
