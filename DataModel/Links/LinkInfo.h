@@ -119,7 +119,7 @@ public:
   bool isLatestVersion();
   void isLatestVersion(bool latest);
   void isLatestVersionReady(bool ready);
-  bool linkedFileModified();  // true when the original was written after the time stamp was taken
+  bool linkedFileModified();  // true when the original was written in a later second than that of the time stamp
   // Takes a new time stamp. If the original has changed, the link is out of date at each open, until the application
   // has called this and saved the document.
   void updateLinkToLatestVersion();
