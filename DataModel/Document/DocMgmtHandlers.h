@@ -23,6 +23,8 @@ public:
   using Documents = std::set<Document*>;
   using DocumentText = std::function<std::wstring(const Document*)>;
 
+  // These ask the handlers. The answer is eProceed when there is nothing to ask about. When no handler decides, it is
+  // eCancel, but eProceed from the last three.
   static EDocMgmtOpCode notifyAssetDirtyFirstTime(Asset*);
   static EDocMgmtOpCode notifyClosingDirtyDocuments(const Documents&, const DocumentText&);
   static EDocMgmtOpCode notifyEditingReadOnlyDocuments(const Documents&, const std::wstring& operation);
