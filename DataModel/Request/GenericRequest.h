@@ -4,7 +4,8 @@
 #include <functional>
 
 namespace Qv {
-// A request whose edit is a function.
+// A request whose edit is a function. When that changes entities of other assets, too, addAsset has to name those: else
+// the next save leaves them out.
 class GenericRequest : public Request {
 public:
   using Body = std::function<void(Status&)>;
