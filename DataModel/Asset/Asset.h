@@ -242,7 +242,7 @@ public:
   void markXAssetRefAsResolved(const Asset* target);
 
   // Locks, name and properties
-  void addLock(const std::wstring& name);  // A locked asset refuses to close.
+  void addLock(const std::wstring& name);  // a locked asset refuses to close
   void releaseLock(const std::wstring& name);
   int lockCount() const;
   // Returns false, with the reason in the status, when the name is not valid, or when another asset has it (in any

@@ -147,7 +147,7 @@ public:
   // begin with the dependents, which are the copies in the record's context folder. Each comes after those that it
   // references.
   static std::vector<AutoSavedFileInfo> dependentsOf(const AutoSavedFileInfo&);
-  void readAutoSavedFile(bool notify);  // `notify` allows a notification about copies that were abandoned since.
+  void readAutoSavedFile(bool notify);  // `notify` allows a notification about copies that were abandoned since
   // False when the copy is gone or another instance has claimed it.
   bool claimAutoSave(const std::wstring& recoveryPath);
   // Tells the controller that the document was opened from the copy. The copy and its context folder belong to the

@@ -21,7 +21,7 @@ public:
   static StrongRefCreator<ImageSerializer> make(Segment*);
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }
   static const std::wstring& folderName();                    // the name of the asset's blob-part folder for images
-  static std::wstring newPartName(const std::wstring& file);  // A new name like "Image.UUID.png".
+  static std::wstring newPartName(const std::wstring& file);  // a new name like "Image.UUID.png"
 
   // The file that was set, while it exists. Otherwise this call writes the stored bytes into a temporary file and
   // returns its name. The application may write into the file: the next save of the asset stores the new content.

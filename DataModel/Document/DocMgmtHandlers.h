@@ -18,7 +18,7 @@ public:
     eCancel,
     eNotHandled,  // the next handler is asked
     eProceed,
-    eError  // Only for opening from the server layer.
+    eError  // only for opening from the server layer
   };
   using Documents = std::set<Document*>;
   using DocumentText = std::function<std::wstring(const Document*)>;
@@ -39,7 +39,7 @@ public:
 
 protected:
   IDocMgmtHandler() { _register(this); }
-  IDocMgmtHandler(const IDocMgmtHandler&) {}  // A copy is not registered.
+  IDocMgmtHandler(const IDocMgmtHandler&) {}  // a copy is not registered
   IDocMgmtHandler& operator=(const IDocMgmtHandler&) { return *this; }
   virtual ~IDocMgmtHandler();
 

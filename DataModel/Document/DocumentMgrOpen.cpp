@@ -226,7 +226,7 @@ bool DocumentMgr::getAllAssetTypeFromDoc(const std::wstring& path, std::set<std:
     }
     return true;
   } catch (const std::exception&) {
-    return false;  // A manifest is incomplete.
+    return false;  // a manifest is incomplete
   }
 }
 }

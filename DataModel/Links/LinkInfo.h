@@ -70,7 +70,7 @@ public:
   bool isPersistent() const { return m_bPersistent; }
   bool isNonVelkornDocLink() const { return m_bNonVelkornDocLink; }
   ELinkType linkType() const { return m_linkType; }
-  void linkType(ELinkType);  // A link of a document can get a weaker type only during an undo, a redo or an abort.
+  void linkType(ELinkType);  // a link of a document can get a weaker type only during an undo, a redo or an abort
   EPathType pathType() const { return m_pathType; }
   void pathType(EPathType);
   ELinkStatus status() const { return m_status; }
@@ -84,7 +84,7 @@ public:
   std::wstring fromPath() const { return read(m_fromPath); }
   void fromPath(const std::wstring& path) { change(m_fromPath, path); }
   std::wstring toPath() const { return read(m_toPath); }
-  void toPath(const std::wstring&);  // A persistent link must store the path of the original, never of a copy.
+  void toPath(const std::wstring&);  // a persistent link must store the path of the original, never of a copy
   std::wstring designFilePath() const { return toPath(); }
   void designFilePath(const std::wstring& path) { change(m_toPath, path); }
   // The full form of the stored path. The file need not exist.

@@ -9,7 +9,7 @@ enum class ELinkType : std::uint32_t {
   eAuxiliary,    // The target isn't opened with the document. The link only tells references which document they mean.
   eAssociative,  // The target is opened with the document. It may be missing.
   eRequired,     // The target is opened with the document. If it is missing, the document can't be opened.
-  eDerived       // The target is opened when a reference needs it for the first time.
+  eDerived       // the target is opened when a reference needs it for the first time
 };
 
 enum class EPathType : std::uint32_t {
@@ -18,7 +18,7 @@ enum class EPathType : std::uint32_t {
   eAbsolutePath = eAbsolute,
   eRelative,      // relative to the document that holds the link
   eNoPath,        // only a file name is stored
-  eCloudFileItem  // The URNs identify the target.
+  eCloudFileItem  // the URNs identify the target
 };
 
 enum class ELinkStatus : std::uint32_t { eUnknown, eFullyResolved, ePartiallyResolved, eUnresolved };

@@ -29,7 +29,7 @@ public:
   // object has such a part. Both throw when the file is damaged.
   MemberSet* storedMemberSet(const Segment& segment) const;
   Type* storedBaseType(const MemberSet& storedSet, const Segment& segment) const;
-  static constexpr int maxStoredLevels = 64;  // A limit, since a damaged file could name base classes in a circle.
+  static constexpr int maxStoredLevels = 64;  // a limit, since a damaged file could name base classes in a circle
 
   // The callback must be attached while the member set is being filled. The meta type doesn't own it.
   void dataModelCallback(DataModelCallback* callback);

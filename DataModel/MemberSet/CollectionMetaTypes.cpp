@@ -70,7 +70,7 @@ std::uint64_t fewestBytes(MemberMetaType* meta, const TemplatizedFunctions* func
              fewestBytes(halves.valueMetaType, halves.valueTemplatizedFunctions, context);
     }
     case MemberMetaType::eValueType: return 0;
-    default: return 1;  // A null reference takes one byte.
+    default: return 1;  // a null reference takes one byte
   }
 }
 

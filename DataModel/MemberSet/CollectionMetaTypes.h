@@ -12,7 +12,7 @@ public:
     eSet,
     eMap,
     eArray,           // an array of fixed size inside the object
-    eVariableArray,   // A pointer to an array whose length is in another member.
+    eVariableArray,   // a pointer to an array whose length is in another member
     ePrivatePointer,  // an owning pointer to one element, or null
     eMultiSet,
     eMultiMap,

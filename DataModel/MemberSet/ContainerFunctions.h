@@ -44,7 +44,7 @@ struct SequenceFunctions : StorageFunctions<C> {
   static void instances(Table table, const void* p, Context, bool, Visitor* visitor) {
     std::uint32_t index = 0;
     for (auto&& element : *const_cast<C*>(static_cast<const C*>(p))) {
-      if constexpr (isBits) {  // A bit has no address, so a copy of it is visited.
+      if constexpr (isBits) {  // a bit has no address, so a copy of it is visited
         bool value = element;
         table.visitElement(&value, index++, visitor);
         element = value;

@@ -21,7 +21,7 @@ public:
     eNoFollowOnClone = 8,  // when the value is cloned, the entities to which it refers are not copied
     eUndoRedo = 16,        // included in undo, redo and abort
     eDataTraversal = 32,   // the data-traversal dump shows the inside of the value
-    eRefToTransientAllowed = 64,  // A reference into a transient segment may be saved.
+    eRefToTransientAllowed = 64,  // a reference into a transient segment may be saved
     eInMigrationHelper = 128  // The member belongs to an older version. Its data is in the object's migration helper.
   };
   static constexpr std::uint32_t defaultOptions = ePersist | eClone | eUndoRedo | eDataTraversal;

@@ -15,7 +15,7 @@ protected:
   void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
   void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) override;
   std::wstring doToString(const void*, const VisitorContext&) override { return L"type: Pair"; }
-  void doDestruct(void*) override {}  // A pair is destroyed with its container.
+  void doDestruct(void*) override {}  // a pair is destroyed with its container
   void doStartGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
   void doEndGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
   void doStartSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;

@@ -248,7 +248,7 @@ RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const Vis
       AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
     return to;
   if (!isHeldForUndo(own.document(), target.document()))
-    QV_CHECK(Test::TestMgr::testing());  // A later open couldn't find the target's document.
+    QV_CHECK(Test::TestMgr::testing());  // a later open couldn't find the target's document
   to.firstLostId = 0;
   return to;
 }

@@ -157,7 +157,7 @@ MemberSet* Entity::outerMemberSet() const {
 // Removes the entity from the segment and frees its id, before the destructor has finished. Meanwhile an undo may make
 // the entity again: the entities that it owns are destroyed, too, and a receiver of their events may call an undo.
 void Entity::setDestroying() {
-  if (AutoSaveGate::isAnythingLent()) beforeChange();  // A receiver may have allowed a backup to begin.
+  if (AutoSaveGate::isAnythingLent()) beforeChange();  // a receiver may have allowed a backup to begin
   QV_CHECK(!m_bDestroying);
   m_bDestroying = true;
   m_pSegment->impl()->_remove(this);

@@ -59,7 +59,7 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
     // receiver has ended the transaction or started another one.
     if (transaction && DataChange::test(transact, DataChange::eTransacted) && !(isToldBefore && entity->bulletin()))
       entity->transactNewChange(type);
-  } catch (...) {  // A receiver has stopped the change by an exception, so this scope doesn't exist.
+  } catch (...) {  // a receiver has stopped the change by an exception, so this scope doesn't exist
     if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;
     throw;
   }

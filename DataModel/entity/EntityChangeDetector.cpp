@@ -208,7 +208,7 @@ void EntityChangeDetector::addEntity(const Ref& source, const Ref& derived, cons
   EntityChangeDetectorDataChange details(this, source, derived, watched, EType::eEntityAddedToTrack);
   const EntityChange scope(this, DataChange::eTransacted, DataChange::eProperties, DataChange::ePreAndPost, &details,
                            /*active*/ true);
-  if (refusesAsSource(source)) return;  // A receiver has added the same source meanwhile.
+  if (refusesAsSource(source)) return;  // a receiver has added the same source meanwhile
   append(source, derived, watched, upToDate);
   observe(source);
   observe(derived);

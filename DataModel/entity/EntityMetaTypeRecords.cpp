@@ -97,7 +97,7 @@ void EntityMetaType::load(Entity* entity, const IReadStreamBase* stream, const V
   if (context.isUndoRedoOrAbort()) return EntityTxnStream::loadHeader(entity, stream, context);
   if (const XmlBulkStream* const xmlStream = xml(stream)) return loadXml(entity, xmlStream, context);
   if (!context.isCloning()) {
-    std::string text;  // make() has read these values already.
+    std::string text;  // make() has read these values already
     uint64 entityId = 0;
     Qv::read(binary(stream), text);
     stream->read(entityId);

@@ -18,13 +18,13 @@ bool StringToIds(std::wstring text, Segment** segment, unsigned int& segId, int6
 std::wstring EntityRefToString(StrongRef<Entity> ref);
 StrongRef<Entity> StringToEntityRef(std::wstring text);
 void EntityRefToJSON(StrongRef<Entity> ref, JSONNode& node);
-std::string EntityRefToJSON(StrongRef<Entity> ref);  // "{}" for null.
+std::string EntityRefToJSON(StrongRef<Entity> ref);  // "{}" for null
 StrongRef<Entity> JSONToEntityRef(JSONNode node);
 StrongRef<Entity> JSONToEntityRef(JSONRef ref);
 StrongRef<Entity> JSONToEntityRef(const std::string& text);
 // For a reference that `owner` will hold. Null also when a save couldn't write that reference: because the target is
 // being deleted, lies in a transient segment, or lies in an asset that the owner's asset doesn't reference.
 StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref, bool mayBeTransient = false);
-void appendJSON(const Entity* entity, std::string& json);                      // "{}" for null.
-std::string EntityRefsToJSON(const std::vector<StrongRef<Entity>>& entities);  // A JSON array.
+void appendJSON(const Entity* entity, std::string& json);                      // "{}" for null
+std::string EntityRefsToJSON(const std::vector<StrongRef<Entity>>& entities);  // a JSON array
 }

@@ -60,10 +60,10 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
 AssetImpl::~AssetImpl() {
   EIPMgr::get().forgetAsset(m_pAsset);
   DocumentImpl* const document = m_pDocument->impl();
-  while (!m_hiddenChildAssets.empty()) {  // makeVisible() calls receivers, which may close other children.
+  while (!m_hiddenChildAssets.empty()) {  // makeVisible() calls receivers, which may close other children
     Asset* const child = m_hiddenChildAssets.front();
     child->makeVisible();
-    _removeHiddenChild(child);  // makeVisible() leaves a child in the list that was visible before.
+    _removeHiddenChild(child);  // makeVisible() leaves a child in the list that was visible before
     if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file still lists the child as hidden
   }
   document->removeAsset(m_pAsset);

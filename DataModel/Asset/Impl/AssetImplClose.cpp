@@ -116,7 +116,7 @@ bool AssetImpl::close() {
   }
   const bool isKept = outlivesClose();
   if (isKept && !canStayAsStored()) return false;
-  if (!isKept && !m_pDocument->isClosing()) detachFolder();  // A failed save may have made a folder.
+  if (!isKept && !m_pDocument->isClosing()) detachFolder();  // a failed save may have made a folder
   OwnedDocuments kept;
   if (const TransactionMgr* const history = m_pDocument->transactionMgr()) kept.add(history);
   m_bClosing = true;
@@ -152,7 +152,7 @@ bool AssetImpl::close() {
   QV_CHECK(!AssetDependencyMgr::get().hasDependencies(m_pAsset));
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   if (closed) {
-    Asset* const asset = m_pAsset;  // `delete asset` destroys this object too, and m_pAsset with it.
+    Asset* const asset = m_pAsset;  // `delete asset` destroys this object too, and m_pAsset with it
     delete asset;
     return true;
   }
@@ -197,7 +197,7 @@ std::vector<Segment*> AssetImpl::segmentsToClose() const {
 
 void AssetImpl::fireClosing(const std::vector<Segment*>& segments) const {
   for (Segment* const segment : segments) {
-    if (!contains(segment)) continue;  // A receiver of a segment's event may close another segment.
+    if (!contains(segment)) continue;  // a receiver of a segment's event may close another segment
     SegmentEvent event(segment, Event::eBefore);
     event.immediateFiringOnNonUIThread(true);
     SegmentEventSource::get()->fireSegmentClosing(&event);

@@ -159,7 +159,7 @@ XAssetRef* AssetImpl::addReference(XAssetRef* ref) {
   }
   const Irrevocable irrevocable;
   AssetRefEvent event(ref, Event::eAfter);
-  event.immediateFiringOnNonUIThread(true);  // A queued event could be delivered after the reference was deleted.
+  event.immediateFiringOnNonUIThread(true);  // a queued event could be delivered after the reference was deleted
   AssetEventSource::get()->fireAssetRefAdded(&event);
   const bool isStillThere = std::find(m_refdAssets.rbegin(), m_refdAssets.rend(), ref) != m_refdAssets.rend();
   return isStillThere ? ref : nullptr;
@@ -265,7 +265,7 @@ void AssetImpl::linkName(XAssetRef* ref, const std::wstring& name) {
   const auto found = entryOf(m_refsByLink, linkedAsset(ref), ref);
   auto entry = found == m_refsByLink.end() ? decltype(m_refsByLink)::node_type() : m_refsByLink.extract(found);
   ref->m_linkName = name;
-  if (!entry) return;  // A copy for a save isn't listed.
+  if (!entry) return;  // a copy for a save isn't listed
   entry.key() = linkedAsset(ref);
   m_refsByLink.insert(std::move(entry));
 }

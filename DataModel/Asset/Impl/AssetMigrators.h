@@ -40,7 +40,7 @@ public:
   // While this is true, the asset keeps its stored migrator numbers.
   bool isPending() const { return m_stage != EStage::eNone; }
   bool isUnrecorded() const { return m_nUnrecorded != 0; }  // true while a migration changes the asset
-  Unrecorded unrecorded();                                  // isUnrecorded() is true while the returned object lives.
+  Unrecorded unrecorded();                                  // isUnrecorded() is true while the returned object lives
   MigrationStateValidator* stateValidator() const { return m_pStateValidator; }
 
 private:

@@ -74,7 +74,7 @@ private:
   void closeGaps() const;
 
   mutable LockWord m_lock;
-  mutable std::vector<Blob*> m_blobs;  // A removed blob leaves null in its place, so that removing needs no search.
+  mutable std::vector<Blob*> m_blobs;  // a removed blob leaves null in its place, so that removing needs no search
   mutable std::size_t m_gaps = 0;
   std::vector<IBlobFolder*> m_folders;
   std::multimap<std::pair<const Asset*, std::wstring>, IBlobFolder*> m_foldersByName;  // the names are in folded case

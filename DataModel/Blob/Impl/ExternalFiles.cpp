@@ -149,7 +149,7 @@ bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
 ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base) {
   boost::system::error_code error;
   bfs::create_directories(bfs::path(base).parent_path(), error);
-  if (!wanted.staysBeside(base)) return wanted;  // store() will refuse this record.
+  if (!wanted.staysBeside(base)) return wanted;  // store() will refuse this record
   try {
     for (ExternalRecord record = wanted;; record = wanted.renamed())
       if (take(record.place(base), base)) return record;
@@ -352,7 +352,7 @@ void ExternalFiles::deleteUnused(const CleanUp& cleanUp, const PackagesBeside::N
   for (const std::wstring& place : cleanUp.marked) {
     const std::wstring relative = relativeOf(place);
     const std::lock_guard working(m_mutex);
-    if (m_new.contains(place)) continue;  // A new file has taken the place since.
+    if (m_new.contains(place)) continue;  // a new file has taken the place since
     if (named.ofDocument.contains(relative)) {
       removeMark(place + newEnding);
       // If the document was saved again meanwhile, the clean-up after that save decides about the mark.

@@ -13,7 +13,7 @@
 namespace Qv {
 namespace {
 constexpr const char* lockName = "/.lock";
-constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less time, but its process may be stopped.
+constexpr std::chrono::seconds longestWait{10};  // a clean-up takes much less time, but its process may be stopped
 
 // Opens the lock file, or creates it with the permissions of the folder. Everybody who can write into the folder must
 // be able to open the lock file for writing.

@@ -16,7 +16,7 @@ public:
 
   bool isAt(const std::wstring& place) const;  // false when the file was replaced or deleted since
   bool isUnchanged() const;                    // false when somebody has written into the file since
-  std::wstring path() const;  // A path that leads to the opened file, even after its deletion, while this object lives.
+  std::wstring path() const;  // a path that leads to the opened file, even after its deletion, while this object lives
 
 private:
   explicit HeldFile(Zip::File file);

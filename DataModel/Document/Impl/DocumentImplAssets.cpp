@@ -188,7 +188,7 @@ bool DocumentImpl::hasSmudgeAsset() const {
 }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
-  if (names.size() < 2) return;  // A single name tells nothing about the order.
+  if (names.size() < 2) return;  // a single name tells nothing about the order
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,
              [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });

@@ -135,7 +135,7 @@ bool DocumentImpl::finalClose() {
     stayInMemory(/*failed*/ false);
     return true;
   }
-  Document* const document = m_pDocument;  // `delete document` destroys this object too.
+  Document* const document = m_pDocument;  // `delete document` destroys this object too
   delete document;
   DocumentMgr::get()->impl()->leaveEndedContexts({});
   return true;

@@ -44,7 +44,7 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 }
 
 bool DocumentImpl::leaveEndedContext() {
-  if (m_bPathNew && m_bPathOfEndedContext) return true;  // A save at the new path has failed before.
+  if (m_bPathNew && m_bPathOfEndedContext) return true;  // a save at the new path has failed before
   if (m_bCloud || m_pContextDocumentForRWOpen ||
       !XRefContext::isFolderName(LinkUtility::getContextFolderFilePath(m_path)))
     return false;

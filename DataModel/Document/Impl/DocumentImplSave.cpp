@@ -260,7 +260,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   else
     markNeedsAutoSave();
   AutoSaveController::get()->documentHasBeenSaved(m_pDocument);
-  m_bDocumentSaving = false;  // A receiver of the event may save the document again.
+  m_bDocumentSaving = false;  // a receiver of the event may save the document again
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
   event.setSaveWithReference(context->saveWithReference());

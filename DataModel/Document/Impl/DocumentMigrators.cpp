@@ -137,7 +137,7 @@ void DocumentMigrators::initializeAllAssets(Status& status) {
   QV_CHECK(AssetUtil::sortAssets(assets));
   std::reverse(assets.begin(), assets.end());  // each asset comes before those that reference it
   for (Asset* const asset : assets) {
-    if (!AssetUtil::isValidAsset(asset, false)) continue;  // A receiver has closed the asset.
+    if (!AssetUtil::isValidAsset(asset, false)) continue;  // a receiver has closed the asset
     ScopedStatusMerger initializing(status);
     asset->impl()->fullyInitializeIfNeeded(initializing);
     // Needed if the initialization of this asset has called this function.
@@ -156,7 +156,7 @@ void DocumentMigrators::runReferencedDocuments(Status& status) const {
 }
 
 void DocumentMigrators::runIfNeeded(const std::vector<Document*>& documents, bool force, Status& status) {
-  for (const Document* const document : documents)  // A migrator may close the documents that follow.
+  for (const Document* const document : documents)  // a migrator may close the documents that follow
     if (DocumentMgr::get()->isValid(document, /*acceptOpening*/ false))
       document->impl()->migrators().runIfNeeded(status, force);
 }

@@ -371,7 +371,7 @@ void DocumentNest::bind(File& file) {
         AppLogMgr::appLog(AppLogMgr::eWarning, linksToItselfMessage(document));
     }
     const bool isMissing = !reference.link || reference.link->status() == LinkMgmtType::ELinkStatus::eUnresolved;
-    if (isMissing && !reference.target && !stored.linkName.empty())  // A cycle causes a warning of its own.
+    if (isMissing && !reference.target && !stored.linkName.empty())  // a cycle causes a warning of its own
       AppLogMgr::appLog(AppLogMgr::eWarning,
                         nestMessage("CouldNotSetReferencedAssetInfo3", "Could not find referenced document\n"));
     XAssetRef* const added =

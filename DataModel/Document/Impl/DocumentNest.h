@@ -58,7 +58,7 @@ public:
   void open();
 
 private:
-  struct Unfollowed {  // A reference that the open does not follow, because its link is auxiliary or derived.
+  struct Unfollowed {  // a reference that the open does not follow, because its link is auxiliary or derived
     Asset* source;
     std::wstring linkName;
     boost::uuids::uuid targetAsset;

@@ -24,8 +24,8 @@ public:
     eSaveAs,      // Writes the document to another path. If it was a copy for a context, it no longer is one.
     eCopy,        // copies assets of the document into another file or document
     eLend,        // lets a backup read the document, while the UI thread goes on
-    eEdit,        // A change by a request or a command that the next save will write.
-    eCompute,     // A change by a request that only smudges the document, or that is a preview.
+    eEdit,        // a change by a request or a command that the next save will write
+    eCompute,     // a change by a request that only smudges the document, or that is a preview
     eRename,      // Renames an asset. No undo takes that back, so the asset must be marked as changed.
     eMove,        // gives the document another path without saving it
     eRelink,      // moves the document into a context, or edits the links in its file
@@ -36,7 +36,7 @@ public:
     eTransact,         // any change of the history
     eReplay,           // an undo or a redo, also one of another document that includes this one
     eFollow,           // the next step of an undo or redo that is already running
-    eTakeAway,         // A command deletes entities, which other code may be using.
+    eTakeAway,         // a command deletes entities, which other code may be using
     eStopTransacting,  // ends the history
     eFill,             // adds a new asset, or loads the remaining assets
     eOperations

@@ -291,7 +291,7 @@ void XRefContext::documentLeft(const std::wstring& copy) {
 
 void XRefContext::remove(const Path& file, const Copy& copy) {
   if (copy.original.empty())
-    MadeFiles::remove(file);  // A file that the application has changed stays.
+    MadeFiles::remove(file);  // a file that the application has changed stays
   else if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original))
     removeKept(file);
   else

@@ -12,7 +12,7 @@ struct Date {
   unsigned int day() const { return m_day; }
   unsigned int month() const { return m_month; }
   unsigned int year() const { return m_year; }
-  int postAssetLoadCount() const { return m_postAssetLoadCount; }  // 1 after a load, 0 in a new value.
+  int postAssetLoadCount() const { return m_postAssetLoadCount; }  // 1 after a load, 0 in a new value
   std::wstring toString() const;
   friend bool operator==(const Date& a, const Date& b) {
     return a.m_day == b.m_day && a.m_month == b.m_month && a.m_year == b.m_year;

@@ -15,7 +15,7 @@ class IEntityObserver::Impl {
 public:
   bool add(EntityObservers* list, unsigned int position);  // false when the observer is in that list already
   void move(EntityObservers* list, unsigned int position);
-  int position(EntityObservers* list) const;  // -1 when the observer is not in that list.
+  int position(EntityObservers* list) const;  // -1 when the observer is not in that list
   int remove(EntityObservers* list);          // returns the former position
   EntityObservers* anyList() const;           // null when the observer has no subscriptions
 
@@ -45,7 +45,7 @@ public:
   void addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored);
   bool remove(IEntityObserver* observer);  // false when the observer wasn't in the list
 
-  int position(IEntityObserver* observer) const;  // -1 when the observer isn't in the list.
+  int position(IEntityObserver* observer) const;  // -1 when the observer isn't in the list
   bool isEmpty() const { return !firstObserver(); }
   bool contains(IEntityObserver* observer) const;
   IEntityObserver* observer(unsigned int index) const;

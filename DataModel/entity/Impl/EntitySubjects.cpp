@@ -77,7 +77,7 @@ void EntitySubjects::remove(Entity* subject) {
   const std::lock_guard lock(m_mutex);
   const PassiveRef<Entity> reference(subject);
   m_subjects.erase(reference);
-  m_lostSubjects.erase(reference);  // A subscription that is still waiting is removed too.
+  m_lostSubjects.erase(reference);  // a subscription that is still waiting is removed too
 }
 
 // Each subject is removed from the record first. So the loop ends even if the subject doesn't know the observer.

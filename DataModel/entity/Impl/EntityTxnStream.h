@@ -89,7 +89,7 @@ private:
   std::unique_ptr<Record> takeRecord();
   bool load(Entity* entity, uint64 position);
   const IBinaryReadStream* streamAt(uint64 position);  // null when the state can't be read
-  void closeBlock(std::size_t expectedSize);           // `expectedSize` is the size of the next block.
+  void closeBlock(std::size_t expectedSize);           // `expectedSize` is the size of the next block
   void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 
@@ -98,7 +98,7 @@ private:
   uint64 m_end = 0;
   OlderStates m_olderStates;  // all states before part()
   std::atomic<std::size_t> m_bulletins = 0;
-  std::vector<std::unique_ptr<Record>> m_spareRecords;  // append() takes one of these, and gives it back.
+  std::vector<std::unique_ptr<Record>> m_spareRecords;  // append() takes one of these, and gives it back
   // One loader is enough: while a state is being read, no other one is.
   std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;
   bool m_bLoading = false;

@@ -16,7 +16,7 @@ class XMLNode;
 class ZipFolder;
 
 struct AssetManifest {
-  struct Reference {  // A reference to another asset.
+  struct Reference {  // a reference to another asset
     std::wstring linkName;
     boost::uuids::uuid targetAsset{};
     boost::uuids::uuid targetRevision{};

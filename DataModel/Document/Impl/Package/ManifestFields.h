@@ -21,7 +21,7 @@ public:
   void operator()(uint64& value) { check(m_pStream->read(value)); }
   void operator()(std::string& value) { check(read(m_pStream, value)); }
   void operator()(std::wstring& value) { check(read(m_pStream, value)); }
-  void operator()(boost::uuids::uuid& value) {  // A narrow text and a wide text are stored in the same way.
+  void operator()(boost::uuids::uuid& value) {  // a narrow text and a wide text are stored in the same way
     check(read(m_pStream, m_text));
     value = fromString(m_text);
   }
