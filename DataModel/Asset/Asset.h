@@ -177,8 +177,8 @@ public:
   bool isLoadingCopiedAsset() const;
 
   // Migration. Call assetMigrator() while the asset is being loaded, on any thread. The migrator will then run. Null
-  // when no migrator is registered under the name. If the asset's type doesn't declare the migrator, there is also an
-  // alert.
+  // when no migrator is registered under the name. Also null, with an alert, when the asset's type doesn't declare the
+  // migrator.
   AssetMigrator* assetMigrator(const std::string& name);
   AssetMigrator* delayedAssetMigrator(const std::string& name);
   MigrationStateValidator* getMigrationStateValidator() const;  // null when no migrators run
@@ -246,7 +246,8 @@ public:
   void releaseLock(const std::wstring& name);
   int lockCount() const;
   // Returns false, with the reason in the status, when the name is not valid, or when another asset has it (in any
-  // letter case). The same happens while the asset is being copied, undone or closed. No undo restores the old name.
+  // letter case). The same happens while the asset is being copied or closed, and during an undo. No undo restores the
+  // old name.
   bool rename(Status&, const std::wstring& name);
   // The properties are saved in the file. Setting one doesn't mark the asset as changed.
   std::unordered_map<std::string, std::wstring> properties() const;

@@ -38,7 +38,8 @@ protected:
 public:
   virtual void manageHistoryStreams() {}
   virtual std::wstring preferredDefaultSaveName(bool);
-  // Return true if assets of other documents must not be edited through this asset's references to them.
+  // AssetUtil::getReadonlyXRefAsset() calls this. Return true if the assets that this one references must not be edited
+  // through it.
   virtual bool xRefReadonly() const { return false; }
   virtual bool isModeling() const { return true; }
   virtual void unopenedLinkedObjectSaved(const std::wstring&, const std::wstring&);

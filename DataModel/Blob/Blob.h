@@ -35,8 +35,8 @@ public:
   Blob(const Blob&) = delete;
   Blob& operator=(const Blob&) = delete;
   virtual ~Blob();
-  // A save calls both twice for each blob: with true while it chooses the blobs to write, and with false just before it
-  // writes this blob.
+  // Whether this blob has to be written. A save calls isDirtyForSave() twice: with true while it chooses the blobs, and
+  // with false just before it writes this one. A backup calls isDirtyForAutoSave() with false only.
   virtual bool isDirtyForSave(bool choosing) const;
   virtual bool isDirtyForAutoSave(bool choosing) const;
   static int getObjectCount() { return s_nObjectCount; }

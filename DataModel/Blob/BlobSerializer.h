@@ -1,6 +1,6 @@
 #pragma once
-// Reads and writes one kind of blob. While a serializer lives, BlobMgr finds it under its identifier: the name of a
-// blob folder, or the extension of blob parts in lower case, such as ".png".
+// Reads and writes one kind of blob. While a serializer lives, BlobMgr finds it under its identifier. That is the name
+// of a blob folder, or the extension of blob parts, such as ".png". It must be in lower case.
 #include <string>
 
 namespace Qv {

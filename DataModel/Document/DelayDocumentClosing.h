@@ -11,7 +11,8 @@ public:
   DelayDocumentClosing(const DelayDocumentClosing&) = delete;
   DelayDocumentClosing& operator=(const DelayDocumentClosing&) = delete;
   ~DelayDocumentClosing() override;
-  bool documentCloseDelayed() const;  // false when the document is closing or closed, or its close has stopped waiting
+  // False when the document was closing or closed before this object was made, or when its close has stopped waiting.
+  bool documentCloseDelayed() const;
 
 protected:
   void documentClosed(DocumentEvent*) override;

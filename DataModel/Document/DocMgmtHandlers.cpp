@@ -76,7 +76,7 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyEditingReadOnlyDocuments(
   const EDocMgmtOpCode answer =
       ask(eCancel, [&](IDocMgmtHandler* handler) { return handler->onEditingReadOnlyDocuments(readOnly, operation); });
   if (answer == eProceed)
-    // The handler won't be asked again for this document.
+    // The handlers won't be asked about these documents again.
     for (Document* const document : readOnly) document->allowEditsToReadOnly(true);
   return answer;
 }

@@ -45,7 +45,7 @@ protected:
 
   // The library asks these functions:
   //   onAssetDirtyFirstTime       before a clean asset becomes dirty; eCancel stops a request, but not
-  // Asset::markDirty()
+  //                               Asset::markDirty()
   //   onEditingReadOnlyDocuments  before a request or a new asset changes a document whose file is read-only
   //   onSavingReadOnlyFiles       at a save, to make files writable: those of the document and of all changed documents
   //                               below it, and that of an assembly in whose context a part was edited

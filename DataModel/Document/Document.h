@@ -121,8 +121,8 @@ public:
   // Null after stopTransacting(), until the history is started again.
   TransactionMgr* transactionMgr() const;
   bool isTransacting() const;
-  // The history starts when an asset is made or loaded. stopTransacting() deletes it. False when there is no history,
-  // or it is in use.
+  // The history starts when an asset is made or loaded. stopTransacting() deletes it, and returns false when there is
+  // none or it is in use.
   bool startTransacting();
   bool stopTransacting();
 
@@ -211,7 +211,7 @@ public:
   // getter has returned before becomes invalid.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
-  void addPropertiesData(const JSONNode& object);  // moves the members of `object` into the properties
+  void addPropertiesData(const JSONNode& object);  // copies the members of `object` into the properties
   const JSONNode& getComponentReferenceData() const;
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
@@ -254,7 +254,8 @@ public:
   // closed. It is also false for a copy that is open only because others reference its original. saveAs() makes such a
   // copy an independent document.
   bool path(const std::wstring&);
-  // Afterwards the document is unsaved and dirty. In the cases in which path() is refused, there is an alert.
+  // Afterwards the document is unsaved and dirty. Refused, with an alert, while it is being saved or closed, and for a
+  // copy that is open only because others reference its original.
   void clearPath();
   // If the document was opened for reference, the file of which it is a copy. Otherwise path().
   const std::wstring& originalPath() const;
@@ -322,7 +323,7 @@ public:
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;
-  void updateContext();  // looks which of the top-level documents that are being opened reference this document
+  void updateContext();  // notes which of the top-level documents that are being opened reference this document
   // Finds the chains by the links. Only for a document that has a history and isn't open for reference.
   void recalculateRWChains();
   const std::set<std::vector<Document*>>& refdRWDocChains() const;

@@ -6,8 +6,8 @@
 namespace Qv {
 class Document;
 
-// Locks the given documents, except for documents that are closing. Meanwhile, close() may have been refused for such a
-// document, or its last other lock may have been released. Then the destructor closes the document.
+// Locks the given documents, except for those that are closing. The destructor closes a locked document only if this
+// lock has prevented that: when close() was refused meanwhile, or the last other lock was released.
 class DocumentLocker {
 public:
   DocumentLocker(const std::wstring& lockName, const std::set<Document*>&);

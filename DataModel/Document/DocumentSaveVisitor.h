@@ -24,7 +24,7 @@ public:
   std::vector<Document*> unsavableDocs() const;
   const Reasons& savableDocsWithReason() const;
   const Reasons& unsavableDocsWithReason() const;
-  // Some documents can't be saved because documents below them are read-only. This map tells which ones these are.
+  // For each document that can't be saved because documents below it are read-only: these documents, with the reasons.
   const std::map<const Document*, Reasons>& unsavableReadOnlyDesignsContext() const;
 
 protected:

@@ -1,6 +1,6 @@
 #pragma once
 // Tells who has reserved a cloud document, and which lineages belong together. The application provides an object for
-// it. Without one, the current user has reserved every document.
+// it. Without one, every document counts as reserved by the current user.
 #include "Platform/Graph/Cloud.h"
 
 #include <cstdint>

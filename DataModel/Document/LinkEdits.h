@@ -15,7 +15,7 @@ struct UpdateLinkInfo {
 };
 
 struct LinkInfoDelta {
-  std::wstring documentPath;  // Only the caller uses this path. The function that changes the file ignores it.
+  std::wstring documentPath;  // for the caller; the function that changes the file ignores it
   std::wstring linkName;
   std::wstring fromPath;
   std::wstring toPath;

@@ -16,9 +16,9 @@ concept MigratingValue = requires(T& value) {
   { value.migrationHelper() } -> std::same_as<MigrationHelper*&>;
 };
 
-// T may also have toString(). A base struct of others needs a virtual queryMTInterface(const ValueMetaType*), and must
-// begin at the address of the whole value, since its hooks get that address.
-// If older versions of T exist in files, T may have a QV_MIGRATION_HELPER and a public conversion function,
+// T may also have toString(). A base struct of others may have a virtual queryMTInterface(const ValueMetaType*). It
+// must begin at the address of the whole value, since its hooks get that address. If older versions of T exist in
+// files, T may have a QV_MIGRATION_HELPER and a public conversion function,
 //   EMigrationStatus postMigrate(std::uint32_t storedVersion, const VisitorContext& context);
 // If it returns eIncomplete, the helper is kept for a migrator.
 template <class T>

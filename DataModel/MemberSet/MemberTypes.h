@@ -174,8 +174,8 @@ Member* addImplMember(MemberSet* set, const std::string& id, T* field, std::uniq
   return set->addNewMember(id, field, {}, reinterpret_cast<void**>(&impl));
 }
 
-// Adds a pointer to an array that was made by new[]. The unsigned member `countId` holds its length, and the class
-// deletes it. Members are read in the order of their ids, so the id of the count must sort before the id of the array.
+// Adds a pointer to an array that was made by new[]. The unsigned member `countId` holds its length. The class deletes
+// the array. Members are read in the order of their ids, so the id of the count must sort before the id of the array.
 // Otherwise there is an alert, and the array is listed but never stored. A null array is read back with the count 0.
 template <class T>
 Member* addVariableArray(MemberSet* set, const std::string& id, T** field, const std::string& countId) {

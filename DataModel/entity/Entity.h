@@ -123,7 +123,7 @@ public:
   void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   EntityChange* outerChange() const { return m_pOuterChange; }
   void postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
-  void postCreation(DataChange::ETransact transact);  // call this last in a factory function, with eTransacted
+  void postCreation(DataChange::ETransact transact);  // created() calls this with eTransacted
   void postTransactCreation(DataChange::ETransact transact);
   void preDeletion(DataChange::ETransact transact);
   // Records the state of the entity before its first change in a transaction.

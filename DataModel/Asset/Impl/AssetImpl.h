@@ -57,8 +57,8 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   bool close();
   void erase(Status&);
-  bool isClosing() const { return m_bClosing; }  // true from the begin of the close, whatever state the asset is in
-  bool isInUse() const { return m_nBusy != 0; }  // occupation lists what this forbids
+  bool isClosing() const { return m_bClosing; }  // true as soon as the close has begun, whatever state the asset is in
+  bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids
   bool hasUnwritableChanges() const {
     return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
   }
@@ -73,7 +73,7 @@ public:
   bool isLeaked() const { return m_state == EState::eLeaked; }
   void startLeaving();  // begins an undo, redo or abort that will end with setUndone(), setAborted() or deleteAgain()
   bool setUndone();
-  void setAborted();  // fires no event, since markForDelete() does that later
+  void setAborted();  // fires no event; deleteAgain() does that in a later task
   void markForDelete(Status&);
   void deleteAgain();
   void clearUndone();
@@ -228,7 +228,7 @@ public:
     return m_pSaveContext;
   }
   void saveContext(SaveContext*);  // null detaches the context
-  // True while the asset is copied to another place, and until the load that completes the copy. Backups don't count.
+  // True while the asset is written to another place, and for a new copy until it is loaded. Backups don't count.
   bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
   ZipFolder* assetFolder(bool create);  // the folder into which the asset is written
@@ -276,7 +276,7 @@ private:
   std::wstring lockedText() const;
   std::wstring closeRefusal() const;
   bool outlivesClose() const;  // true when the package keeps the asset after its close
-  bool canStayAsStored();      // returns false, with an alert, when the file lacks changes of the asset
+  bool canStayAsStored();      // returns false, with an alert, when the package can't keep the asset
   bool isNeededByClosedAsset(Status&) const;
   void leaveHistory();
   void reportUninitialized(Status&) const;

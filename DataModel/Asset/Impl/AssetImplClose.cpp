@@ -165,8 +165,8 @@ bool AssetImpl::close() {
   return false;
 }
 
-// A close ends the document's history. But an open transaction must still be able to abort, and the older transactions
-// are needed for that. So then only the changes of this asset are forgotten.
+// A close ends the document's history. But an open transaction must still be able to abort, and the older ones can be
+// undone only after it. So then the history stays, and only the changes of this asset are forgotten.
 void AssetImpl::leaveHistory() {
   TransactionMgr* const mgr = m_pDocument->transactionMgr();
   if (!mgr) return;

@@ -161,7 +161,7 @@ void AssetImpl::completeByAddIn(Status& status) {
   if (auto* const hook = hookOf<IAddInInitializeAsset>(addIn())) hook->postFullyInitializeAsset(m_pAsset, status);
 }
 
-// Tells the add-in which referenced assets have changed while this asset was not loaded.
+// Tells the add-in and the receivers of events that referenced assets have changed while this asset was not loaded.
 void AssetImpl::notifyOutOfContextChange() {
   std::vector<Asset*> targets;
   for (const XAssetRef* const ref : m_refdAssets)

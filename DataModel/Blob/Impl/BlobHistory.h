@@ -26,7 +26,8 @@ public:
   void keep(const BlobLists&);  // Call this before a sweep. If the document has no history, it forgets everything.
   // Does the same for the files of an asset that is deleted or undone, since saves pass over such an asset.
   void keepNamedFiles();
-  // Restores a swept part in its folder, without a blob. Null when the part was not kept. Throws when the disk is full.
+  // Restores a swept part in its folder, without a blob. Null when the part was not kept. Throws when its external file
+  // can't be written.
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
   // Restores all swept blob folders, with their blobs. A folder that was filled anew stays as it is.
   void takeBackFolders();

@@ -29,7 +29,7 @@ public:
   void finish();
 
   // Only tests change these, before the first start.
-  int restForWork = 9;
+  int restForWork = 9;  // the thread rests this many times as long as it has worked, but at most longestRest
   std::chrono::steady_clock::duration longestRest = std::chrono::seconds(1), longestFinish = std::chrono::seconds(1);
 
 private:

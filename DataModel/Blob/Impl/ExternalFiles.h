@@ -72,7 +72,7 @@ public:
   // Call this when the next saved package will not name the file. If no saved package names it either, it is deleted at
   // once.
   void release(const ExternalRecord&, const std::wstring& base);
-  // False when a saved package may name the file. Then nothing is done.
+  // Deletes the file if no saved package names it. Otherwise the file stays, and the result is false.
   bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);
   // Takes the files of all assets that are deleted or undone now. The next saved package doesn't name them.
   void setAside(const std::vector<ExternalRecord>&, const std::wstring& base);

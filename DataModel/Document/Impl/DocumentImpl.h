@@ -177,7 +177,7 @@ public:
   bool close();          // only DocumentUse::close calls this
   bool addCloseDelay();  // false when the document is closing already
   void removeCloseDelay();
-  bool isInUse() const { return m_nBusy != 0; }  // occupation lists what this forbids
+  bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids
   void enterBusy() { ++m_nBusy; }
   void leaveBusy() { --m_nBusy; }
   // While a Busy object lives, the document can't be closed. Operations that call the application need one. Events

@@ -52,7 +52,7 @@ public:
 
   void fail(const Status&);                            // only the first reason is kept
   const Status& failure() const { return m_failure; }  // if this is an error, the data is only partly converted
-  // Adds an error if the path is that of the document's original file, and a warning for other paths.
+  // After a failure, this adds an error if the path is that of the file that was opened, and a warning for other paths.
   void checkWriteAfterFailure(const std::wstring& path, Status&) const;
 
 private:

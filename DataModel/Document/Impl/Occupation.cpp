@@ -52,8 +52,7 @@ Refusal saving(const Subject& subject) {
 }
 
 // While an asset is copied, its blob folders are replaced by those of the copy. A change would then be made in the
-// copy, not in the asset.
-// A new copy must first be loaded completely. Only AssetCopier can do that.
+// copy, not in the asset. A new copy must be loaded completely before it can be used.
 Refusal copying(const Subject& subject) {
   // Most callers are about to change the document, so a backup that reads it has to end first.
   if (subject.document) AutoSaveGate::pass(subject.document);

@@ -14,6 +14,6 @@ struct VersionAnswers {
 
   std::mutex mutex;
   std::condition_variable arrived;
-  std::chrono::milliseconds longestWait{20'000};  // counted from the begin of the lookup
+  std::chrono::milliseconds longestWait{20'000};  // counted from the beginning of the lookup
 };
 }

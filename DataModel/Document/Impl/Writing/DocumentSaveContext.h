@@ -29,7 +29,8 @@ public:
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 
   explicit DocumentSaveContext(Document* rootDocument);
-  // After a failed save, this restores the change marks, so that the next save writes everything that is missing.
+  // Ends the save, so that the document can be saved again. If the file wasn't replaced, the assets get their change
+  // marks back, so that the next save writes them.
   ~DocumentSaveContext();
   DocumentSaveContext(const DocumentSaveContext&) = delete;
   DocumentSaveContext& operator=(const DocumentSaveContext&) = delete;
