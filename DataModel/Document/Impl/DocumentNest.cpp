@@ -106,7 +106,7 @@ private:
   std::unordered_map<std::wstring, std::shared_ptr<DocumentNode>> m_byName, m_byLineage;
 };
 
-DocumentNest::Request requestFor(LinkInfo& link, const std::shared_ptr<DocumentNode>& node) {
+FileRequest requestFor(LinkInfo& link, const std::shared_ptr<DocumentNode>& node) {
   if (node && !node->xRefFilePath().empty() && !node->filePath().empty())
     return {node->xRefFilePath(), node->filePath(), node};
   const std::wstring path = link.resolvedToPath_downloadIfNeeded();
@@ -138,14 +138,14 @@ void collectFailures(const DocumentNest::File& root, Status& status) {
 }
 }
 
-const DocumentNest::File& DocumentNest::addRoot(Request request) {
+const DocumentNest::File& DocumentNest::addRoot(FileRequest request) {
   File& root = fileFor(std::move(request), /*mayBeOpen*/ false);
   root.isRoot = true;
   m_nRoots = m_files.size();
   return root;
 }
 
-DocumentNest::File& DocumentNest::fileFor(Request request, bool mayBeOpen) {
+DocumentNest::File& DocumentNest::fileFor(FileRequest request, bool mayBeOpen) {
   File*& byPath = m_filesByPath[request.path];
   if (byPath) return *byPath;
   const std::wstring key = DocumentMgrImpl::fileKey(request.path);
@@ -228,7 +228,7 @@ void DocumentNest::readFiles(std::size_t begin, std::size_t end) {
 }
 
 void DocumentNest::read(File& file) {
-  const Request& request = file.request;
+  const FileRequest& request = file.request;
   const auto readOnce = [&] {
     file.status.clear();
     catchInto(file.status, unknownException,
@@ -252,7 +252,7 @@ void DocumentNest::findTargets(File& file) {
   Document* const document = file.document;
   const LinkMgr* const links = LinkMgr::get(document);
   const ChildNodes nodes(file.request.node);
-  const auto follow = [&](Reference& reference, Request request) {
+  const auto follow = [&](Reference& reference, FileRequest request) {
     if (request.path.empty()) return reportLinkWithoutFile(*reference.link, file.status);
     reference.target = &fileFor(std::move(request), /*mayBeOpen*/ true);
     reference.target->referrers.push_back(&file);

@@ -25,7 +25,6 @@ class LinkInfo;
 class DocumentNest {
 public:
   static constexpr const wchar_t* unknownException = L"Got an unknown exception when loading document.";
-  using Request = FileRequest;
   struct File;
   struct Reference {
     // In a crash recovery, this may only serve to fetch a configured design. Then it has no source.
@@ -35,7 +34,7 @@ public:
     Asset* asset = nullptr;
   };
   struct File {
-    Request request;
+    FileRequest request;
     std::wstring key;              // the key of the registry of documents
     Document* document = nullptr;  // null when the file has failed
     std::wstring original;         // its real path
@@ -53,7 +52,7 @@ public:
 
   explicit DocumentNest(bool parallel) : m_bParallel(parallel) {}
   // The file must not be open yet. When two paths name the same file, there is only one root for them.
-  const File& addRoot(Request);
+  const File& addRoot(FileRequest);
   // If no other root references a root, the caller must register and post-open it.
   void open();
 
@@ -64,7 +63,7 @@ private:
     boost::uuids::uuid targetAsset;
   };
 
-  File& fileFor(Request, bool mayBeOpen);
+  File& fileFor(FileRequest, bool mayBeOpen);
   static void takeOpenDocument(File&, Document*);
   static bool isHeldByOuterNest(const std::wstring& key);
   void readFiles(std::size_t begin, std::size_t end);
