@@ -174,7 +174,8 @@ public:
   // Closing
   DocumentUse& use() { return m_use; }
   const DocumentUse& use() const { return m_use; }
-  bool close();          // only DocumentUse::close calls this
+  // For DocumentUse::close, which also closes the documents that lose their last lock by it.
+  bool closeAlone();
   bool addCloseDelay();  // false when the document is closing already
   void removeCloseDelay();
   bool isInUse() const { return m_nBusy != 0; }  // Occupation lists what this forbids

@@ -47,7 +47,7 @@ DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) { docume
 
 DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
 
-bool DocumentImpl::close() {
+bool DocumentImpl::closeAlone() {
   AutoSaveGate::pass(nullptr);
   if (!startClosing()) return false;
   const Irrevocable irrevocable;
@@ -98,8 +98,7 @@ bool DocumentImpl::startClosing() {
   if (!Occupation::permits(Occupation::eClose, m_pDocument)) return false;
   ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   const bool closing = m_bDocumentClosing;
-  const bool isHeldBack = m_use.holdBackClose(closing);
-  if (!closing && !isHeldBack) return m_bDocumentClosing = true;
+  if (!closing && !m_use.holdBackClose()) return m_bDocumentClosing = true;
   lock.release();
   if (QV_CHECK(!closing) && m_use.isShown())
     QV_ALERT(

@@ -86,6 +86,17 @@ void DocumentUse::releaseLock(bool closing, bool atOnce) {
     closeWithNextTasks(id);
 }
 
+void DocumentUse::addOwnLock() {
+  ++m_nOwnLocks;
+  addLock();
+}
+
+void DocumentUse::releaseOwnLock(bool closing) {
+  if (m_nOwnLocks != 0) --m_nOwnLocks;
+  if (closing && m_nLockCount > 1) leaveToHistory();
+  releaseLock(closing);
+}
+
 void DocumentUse::closeWithNextTasks(unsigned sessionWideId) {
   Application::get()->tasks().add(LambdaTask::make("Close a released document", [sessionWideId] {
     if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(sessionWideId))
@@ -112,18 +123,18 @@ void DocumentUse::closeReleased() {
 }
 
 bool DocumentUse::close() {
-  if (ReleasedDocuments::s_pCurrent) return m_pDocument->impl()->close();
+  if (ReleasedDocuments::s_pCurrent) return m_pDocument->impl()->closeAlone();
   ReleasedDocuments released;
-  const bool closed = m_pDocument->impl()->close();  // this object may be gone
+  const bool closed = m_pDocument->impl()->closeAlone();  // this object may be gone
   for (std::size_t i = 0; i < released.m_sessionWideIds.size(); ++i)
     if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(released.m_sessionWideIds[i]))
       document->impl()->use().closeReleased();
   return closed;
 }
 
-bool DocumentUse::holdBackClose(bool isClosing) {
+bool DocumentUse::holdBackClose() {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  return m_bCloseHeldBack = !isClosing && m_nLockCount != 0;
+  return m_bCloseHeldBack = m_nLockCount != 0;
 }
 
 void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
@@ -142,6 +153,65 @@ void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
     other->m_bCloseHeldBack = wasToClose;
     other->releaseLock(/*closing*/ false);
   }
+}
+
+// Windows
+
+// A document without any lock belongs to whoever has opened it, unless it is a copy that nothing references yet.
+bool DocumentUse::isShown() const {
+  std::unordered_set<const Document*> visited;
+  std::vector<const Document*> toVisit{m_pDocument};
+  while (!toVisit.empty()) {
+    const Document* const next = toVisit.back();
+    toVisit.pop_back();
+    if (!visited.insert(next).second) continue;
+    const DocumentUse& use = next->impl()->use();
+    if (use.m_bInWindow || use.m_nOwnLocks != 0 || isInUseByOtherThread(next) ||
+        (use.m_nLockCount == 0 && !next->isReadOnlyRefdDoc()))
+      return true;
+    const std::vector<const Document*> users = usersOf(next);
+    toVisit.insert(toVisit.end(), users.begin(), users.end());
+  }
+  return false;
+}
+
+// A close that waits for the next tasks, or until no undo needs the document, isn't wanted any more.
+void DocumentUse::enterWindow() {
+  if (m_nLockCount == 0 || !isShown()) m_bCloseHeldBack = false;
+  m_bInWindow = true;
+}
+
+// True only when it has an effect: an application may go on closing until no document answers true.
+bool DocumentUse::leaveToHistory() {
+  if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
+  const bool wasInWindow = m_bInWindow.exchange(false);
+  if (isShown()) return false;
+  m_bCloseHeldBack = true;
+  if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // Nobody has asked the user.
+  std::vector<Document*> givenUp;
+  std::list<DocumentImpl::Busy> busy;  // Who hears that a backup is deleted may close what holds them.
+  for (Document* const document : referencedFrom(m_pDocument))
+    if (document->isDirty(/*askAdapters*/ false) && !document->impl()->use().isShown()) {
+      givenUp.push_back(document);
+      busy.emplace_back(document->impl());
+    }
+  for (Document* const document : givenUp) giveUpChanges(document);
+  return wasInWindow || !givenUp.empty();
+}
+
+// It or a document below it has stepped aside, or differs from its file. Those with unsaved changes don't count, nor
+// those that are shown: an open would use them again.
+bool DocumentUse::isOutdated() const {
+  return !isShown() && std::ranges::any_of(referencedFrom(m_pDocument), [](const Document* document) {
+    if (document->impl()->use().m_bSteppedAside) return true;
+    return !document->isDirty(/*askAdapters*/ false) && !LinkUtility::showsFile(document) &&
+           !document->impl()->use().isShown();
+  });
+}
+
+void DocumentUse::stepAside() {
+  m_bSteppedAside = true;
+  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, {});
 }
 
 // Documents that stay open for an undo
@@ -206,73 +276,5 @@ void DocumentUse::endHoldsOn(const Document* user) {
     return below;
   });
   for (const Document* const held : released) held->impl()->use().releaseLock(/*closing*/ false, /*atOnce*/ false);
-}
-
-void DocumentUse::addOwnLock() {
-  ++m_nOwnLocks;
-  addLock();
-}
-
-void DocumentUse::releaseOwnLock(bool closing) {
-  if (m_nOwnLocks != 0) --m_nOwnLocks;
-  if (closing && m_nLockCount > 1) leaveToHistory();
-  releaseLock(closing);
-}
-
-// A document without any lock belongs to whoever has opened it, unless it is a copy that nothing references yet.
-bool DocumentUse::isShown() const {
-  std::unordered_set<const Document*> visited;
-  std::vector<const Document*> toVisit{m_pDocument};
-  while (!toVisit.empty()) {
-    const Document* const next = toVisit.back();
-    toVisit.pop_back();
-    if (!visited.insert(next).second) continue;
-    const DocumentUse& use = next->impl()->use();
-    if (use.m_bInWindow || use.m_nOwnLocks != 0 || isInUseByOtherThread(next) ||
-        (use.m_nLockCount == 0 && !next->isReadOnlyRefdDoc()))
-      return true;
-    const std::vector<const Document*> users = usersOf(next);
-    toVisit.insert(toVisit.end(), users.begin(), users.end());
-  }
-  return false;
-}
-
-// A close that waits for the next tasks, or until no undo needs the document, isn't wanted any more.
-void DocumentUse::enterWindow() {
-  if (m_nLockCount == 0 || !isShown()) m_bCloseHeldBack = false;
-  m_bInWindow = true;
-}
-
-// True only when it has an effect: an application may go on closing until no document answers true.
-bool DocumentUse::leaveToHistory() {
-  if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
-  const bool wasInWindow = m_bInWindow.exchange(false);
-  if (isShown()) return false;
-  m_bCloseHeldBack = true;
-  if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // Nobody has asked the user.
-  std::vector<Document*> givenUp;
-  std::list<DocumentImpl::Busy> busy;  // Who hears that a backup is deleted may close what holds them.
-  for (Document* const document : referencedFrom(m_pDocument))
-    if (document->isDirty(/*askAdapters*/ false) && !document->impl()->use().isShown()) {
-      givenUp.push_back(document);
-      busy.emplace_back(document->impl());
-    }
-  for (Document* const document : givenUp) giveUpChanges(document);
-  return wasInWindow || !givenUp.empty();
-}
-
-// It or a document below it has stepped aside, or differs from its file. Those with unsaved changes don't count, nor
-// those that are shown: an open would use them again.
-bool DocumentUse::isOutdated() const {
-  return !isShown() && std::ranges::any_of(referencedFrom(m_pDocument), [](const Document* document) {
-    if (document->impl()->use().m_bSteppedAside) return true;
-    return !document->isDirty(/*askAdapters*/ false) && !LinkUtility::showsFile(document) &&
-           !document->impl()->use().isShown();
-  });
-}
-
-void DocumentUse::stepAside() {
-  m_bSteppedAside = true;
-  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, {});
 }
 }

@@ -29,10 +29,8 @@ public:
   unsigned lockCount() const { return m_nLockCount; }
   void addOwnLock();  // the same two for the application's locks
   void releaseOwnLock(bool closing);
-  // For a close: whether a lock holds it back until the last release. False when a close is running already.
-  bool holdBackClose(bool isClosing);
-  void closeIfHeldBack();
-  bool close();  // also closes the documents that lose their last lock by it
+  bool holdBackClose();  // for a close: whether a lock holds it back until the last release
+  bool close();          // also closes the documents that lose their last lock by it
   // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
   static void closeOnly(const std::vector<Document*>&);
 
@@ -60,6 +58,7 @@ public:
   void endHoldsOn(const Document* user);
 
 private:
+  void closeIfHeldBack();
   void closeReleased();
   static void closeWithNextTasks(unsigned sessionWideId);
   bool forgetHeld(const Document*);  // True: its lock is the caller's now.

@@ -1,4 +1,4 @@
-// What only an undo needs (DocumentImplHolds.cpp): whose unsaved changes stay, and whose are never shown again.
+// What only an undo needs (Document/Impl/DocumentUse.h): whose unsaved changes stay, and whose are never shown again.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
