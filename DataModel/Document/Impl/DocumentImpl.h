@@ -438,6 +438,7 @@ private:
   void noteOrigin();
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
+  bool isLocked();
   void startClosingOperation();
   void endOperation(bool failed);
   void fireClosed() const;

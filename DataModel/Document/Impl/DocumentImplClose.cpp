@@ -53,9 +53,9 @@ bool DocumentImpl::closeAlone() {
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveController::get()->documentCloses(m_pDocument);
-  waitForCloseDelays();      // other threads may still use the document
+  waitForCloseDelays();      // other threads may still use the document, and lock it
   OwnedDocuments connected;  // when entities of this document are destroyed, entities in these documents change
-  if (!connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
+  if (isLocked() || !connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
   stopTransacting();
   startClosingOperation();
   // The files stay, since the saved document still uses them.
@@ -95,15 +95,19 @@ void DocumentImpl::leaveArchive() {
 }
 
 bool DocumentImpl::startClosing() {
-  if (!Occupation::permits(Occupation::eClose, m_pDocument)) return false;
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  const bool closing = m_bDocumentClosing;
-  if (!closing && !m_use.holdBackClose()) return m_bDocumentClosing = true;
-  lock.release();
-  if (QV_CHECK(!closing) && m_use.isShown())
+  if (!Occupation::permits(Occupation::eClose, m_pDocument) || !QV_CHECK(!m_bDocumentClosing) || isLocked())
+    return false;
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);  // from now on nobody can delay the close
+  return m_bDocumentClosing = true;
+}
+
+// When it answers true, the document closes with the release of its last lock.
+bool DocumentImpl::isLocked() {
+  if (!m_use.holdBackClose()) return false;
+  if (m_use.isShown())
     QV_ALERT(
         formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), m_use.lockCount()));
-  return false;
+  return true;
 }
 
 // Counts pauses instead of measuring the time. While the process is stopped, the clock goes on, but the threads that

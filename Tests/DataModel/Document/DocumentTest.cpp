@@ -198,22 +198,29 @@ TEST_F(DocumentTest, ALockerClosesOnlyWhatItHeldBack) {
 }
 
 TEST_F(DocumentTest, ClosingWaitsForWhoeverDelaysIt) {
-  Document* const document = createDocument();
-  std::atomic<bool> delayed = false, done = false;
-  std::thread user([&] {
-    const DelayDocumentClosing delay(document);
-    EXPECT_TRUE(delay.documentCloseDelayed());
-    delayed = true;
-    while (!document->isClosing()) std::this_thread::yield();
-    EXPECT_FALSE(DelayDocumentClosing(document).documentCloseDelayed());  // too late
-    EXPECT_EQ(document->assets(), 1u);
-    done = true;
-  });
-  while (!delayed) std::this_thread::yield();
-  EXPECT_TRUE(document->close());
-  EXPECT_TRUE(done);
-  EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
-  user.join();
+  for (const bool locks : {false, true}) {
+    Document* const document = createDocument();
+    std::atomic<bool> delayed = false, done = false;
+    std::thread user([&] {
+      const DelayDocumentClosing delay(document);
+      EXPECT_TRUE(delay.documentCloseDelayed());
+      delayed = true;
+      while (!document->isClosing()) std::this_thread::yield();
+      EXPECT_FALSE(DelayDocumentClosing(document).documentCloseDelayed());  // too late
+      EXPECT_EQ(document->assets(), 1u);
+      if (locks) document->addLock(L"user");
+      done = true;
+    });
+    while (!delayed) std::this_thread::yield();
+    Alerts alerts;
+    const bool isClosed = document->close();
+    EXPECT_TRUE(done);
+    user.join();
+    ASSERT_EQ(isClosed, !locks);
+    EXPECT_EQ(alerts.take().size(), locks ? 1u : 0u);
+    if (locks) document->releaseLock(L"user");
+    EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+  }
 }
 
 TEST_F(DocumentTest, DeletedAssetsComeBackWhole) {
