@@ -115,6 +115,7 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   Document* const document = m_pImpl->openForReference(
       {LinkUtility::absolutePath(source), original, node, noUI, noGraphics}, status, alreadyOpen);
   if (document && alreadyOpen) {
+    document->impl()->use().cancelClose();
     const Irrevocable irrevocable;
     catchAndAlert([&] { document->impl()->updateContextsBelow(); });
     DocumentEvent event(document, Event::eAfter);

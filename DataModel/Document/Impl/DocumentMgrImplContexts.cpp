@@ -222,7 +222,10 @@ Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* pa
   });
   if (!document) return nullptr;
   opened.keep();
-  if (!alreadyOpen) document->impl()->postOpen();
+  if (alreadyOpen)
+    document->impl()->use().cancelClose();
+  else
+    document->impl()->postOpen();
   warnOfSaveSinceCopied(document, status);
   return document;
 }

@@ -137,6 +137,10 @@ bool DocumentUse::holdBackClose() {
   return m_bCloseHeldBack = m_nLockCount != 0;
 }
 
+void DocumentUse::cancelClose() {
+  if (m_nLockCount == 0) m_bCloseHeldBack = false;
+}
+
 void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
   std::map<DocumentUse*, bool> others;  // with whether they were to close anyway
   const std::set<const Document*> given(documents.begin(), documents.end());

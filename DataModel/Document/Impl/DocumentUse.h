@@ -31,6 +31,7 @@ public:
   void releaseOwnLock(bool closing);
   bool holdBackClose();  // for a close: whether a lock holds it back until the last release
   bool close();          // also closes the documents that lose their last lock by it
+  void cancelClose();    // for whoever opens the document: it no longer closes with the next tasks
   // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
   static void closeOnly(const std::vector<Document*>&);
 

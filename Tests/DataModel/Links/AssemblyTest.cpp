@@ -8,6 +8,7 @@
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
@@ -782,6 +783,30 @@ TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
     EXPECT_EQ(openFiles(), "top");
   }
   top->releaseLock(L"window");
+}
+
+// The part is in use when its last reference goes, so it would close with the next tasks.
+TEST_P(AssemblyTest, aPartStaysForWhoeverOpensItBeforeItsClose) {
+  for (const char* const name : {"part", "top"}) make(name);
+  Document* const top = open("top");
+  for (const bool inContext : {false, true}) {
+    const auto openPart = [&] {
+      DocumentMgr* const mgr = DocumentMgr::get();
+      Status status;
+      return inContext ? mgr->openForReferenceXA(path("part"), top, status, nullptr)
+                       : mgr->openForReference(path("part"), status, nullptr);
+    };
+    Document* const part = openPart();
+    ASSERT_TRUE(top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+    {
+      const DocumentImpl::Busy busy(part->impl());
+      top->asset(0u)->removeAssetRef(part->asset(0u));
+    }
+    EXPECT_EQ(openPart(), part);
+    Application::get()->tasks().executeAll();
+    ASSERT_TRUE(DocumentMgr::get()->isValid(part, /*acceptOpening*/ false));
+    EXPECT_TRUE(part->close());
+  }
 }
 
 // Each has a lock on it as long as it has a component or may get that back. Meanwhile the UI thread changes the part,
