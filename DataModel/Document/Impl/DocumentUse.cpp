@@ -189,8 +189,7 @@ void DocumentUse::enterWindow() {
 bool DocumentUse::leaveToHistory() {
   if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
   const bool wasInWindow = m_bInWindow.exchange(false);
-  if (isShown()) return false;
-  m_bCloseHeldBack = true;
+  if (isShown() || !holdBackClose()) return false;
   if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // Nobody has asked the user.
   std::vector<Document*> givenUp;
   std::list<DocumentImpl::Busy> busy;  // Who hears that a backup is deleted may close what holds them.
