@@ -17,8 +17,9 @@
 //
 // A receiver of assetSaving may load and open other assets, and make blobs for its asset, which are written with it. A
 // save calls the receivers for all its documents, one after the other, before it writes the first. Changes that
-// receivers make in these documents are written too, but no asset gets a second event. When a receiver throws, the save
-// fails and writes nothing.
+// receivers make in these documents are written too. An asset that only a receiver has changed gets its event as well,
+// but no asset gets a second event, and new assets that receivers make get none. When a receiver throws, the save fails
+// and writes nothing.
 #include "Platform/Events/Event.h"
 #include "Platform/Objects/ObjectPath.h"
 

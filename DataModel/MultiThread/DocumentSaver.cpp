@@ -360,26 +360,41 @@ bool DocumentSaver::write(Status& status) {
   return false;
 }
 
-// Fires assetSaving for the assets that have changes.
-static void tellOfAssets(const Document* document) {
+// Fires assetSaving for those of the untold assets that the save will write, and answers whether there was one.
+static bool tellOfAssets(const Document* document, std::set<const Asset*>& untold) {
   const OperationContextSetter operation(OperationContext::eDocumentSaving, L"Receivers are told", document);
+  const std::size_t before = untold.size();
   for (Asset* const asset : document->impl()->collectAllAssets()) {
-    if (!AssetUtil::isValidAsset(asset, /*inUseOnly*/ true)) continue;  // a receiver has taken its creation back
-    if (asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
-        SegmentSaver::isToBeSaved(asset))
-      asset->impl()->preSave();
+    if (!untold.contains(asset) || !AssetUtil::isValidAsset(asset, /*inUseOnly*/ true)) continue;
+    if (!asset->segmentsLoaded() || asset->isAddInMissing() || asset->impl()->isLost()) continue;
+    if (!SegmentSaver::isToBeSaved(asset)) continue;
+    untold.erase(asset);
+    asset->impl()->preSave();
   }
+  return untold.size() != before;
 }
 
 // Receivers may load, open and change what several of the documents need, so all of them are called before the threads
-// begin.
+// begin. An asset that only a receiver has changed gets its event as well, so the documents are gone through until no
+// more of these come up. What receivers make gets none: one that makes something at each event would never end.
 void DocumentSaver::tellReceivers() {
-  for (std::size_t i = 0; i < m_documents.size(); ++i) runStep(m_statuses[i], [&] { tellOfAssets(m_documents[i]); });
-  for (std::size_t i = 0; i < m_documents.size(); ++i)  // They may have renamed an asset that wasn't loaded.
-    runStep(m_statuses[i], [&] { initializeDirtyAssets(m_documents[i], m_statuses[i]); });
-  for (const Status& told : m_statuses)
-    if (told.isError())
-      AppLogMgr::appLogEx(AppLogMgr::eFailure, L"Document save failed: " + told.toString(), "Qv::DocumentSaver");
+  std::set<const Asset*> untold;
+  for (const Document* const document : m_documents)
+    for (const Asset* const asset : document->impl()->collectAllAssets()) untold.insert(asset);
+  bool isAnyTold;
+  do {
+    isAnyTold = false;
+    for (std::size_t i = 0; i < m_documents.size(); ++i) {
+      Status& status = m_statuses[i];
+      runStep(status, [&] {
+        initializeDirtyAssets(m_documents[i], status);
+        if (!status.isError() && tellOfAssets(m_documents[i], untold)) isAnyTold = true;
+      });
+      if (!status.isError()) continue;
+      AppLogMgr::appLogEx(AppLogMgr::eFailure, L"Document save failed: " + status.toString(), "Qv::DocumentSaver");
+      return;
+    }
+  } while (isAnyTold);
 }
 
 // A receiver may save inside a backup. Other threads would then wait for the end of the backup, which waits for them.

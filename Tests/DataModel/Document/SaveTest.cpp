@@ -950,8 +950,8 @@ TEST_F(SaveTest, ReceiversAreCalledBeforeAnyDocumentIsWritten) {
     EXPECT_TRUE(documents[0]->asset(1u)->rename(status, L"B" + std::to_wstring(++calls)));
     setAge(documents[0], 0, 2 + calls);
   }));
-  EXPECT_EQ(calls, 2);
-  EXPECT_EQ(stored(path("b.design")), (std::vector{4, 1}));
+  EXPECT_EQ(calls, 3);  // the third one for the renamed asset
+  EXPECT_EQ(stored(path("b.design")), (std::vector{5, 1}));
 
   for (Document* const document : documents) setAge(document, 0, 5);
   EXPECT_FALSE(saveAll([&] {
@@ -962,7 +962,7 @@ TEST_F(SaveTest, ReceiversAreCalledBeforeAnyDocumentIsWritten) {
   EXPECT_TRUE(saveAll([] {}));
   EXPECT_EQ(stored(path("b.design")), (std::vector{5, 6}));
   documents[0]->close();
-  EXPECT_EQ(open(path("b.design"))->asset(1u)->name(), L"B2");
+  EXPECT_EQ(open(path("b.design"))->asset(1u)->name(), L"B3");
 }
 
 TEST_F(SaveTest, ASaveAsLeavesThePathToADocumentThatGotItMeanwhile) {
