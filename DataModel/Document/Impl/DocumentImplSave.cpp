@@ -140,6 +140,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument,
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaved", "Document finished saving..."));
   try {
+    context->beforeWrite();
     const std::wstring base = ExternalRecord::baseOf(m_pDocument);
     bool hasFiles = true;
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();

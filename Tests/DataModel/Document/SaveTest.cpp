@@ -953,14 +953,20 @@ TEST_F(SaveTest, ReceiversAreCalledBeforeAnyDocumentIsWritten) {
   EXPECT_EQ(calls, 3);  // the third one for the renamed asset
   EXPECT_EQ(stored(path("b.design")), (std::vector{5, 1}));
 
-  for (Document* const document : documents) setAge(document, 0, 5);
-  EXPECT_FALSE(saveAll([&] {
-    setAge(documents[0], 1, 6);
-    throw std::runtime_error("no");
-  }));
-  EXPECT_EQ(stored(path("c.design")), (std::vector{2, 1}));
-  EXPECT_TRUE(saveAll([] {}));
-  EXPECT_EQ(stored(path("b.design")), (std::vector{5, 6}));
+  for (const int age : {6, 7}) {  // The second time it fails when the first document is half written.
+    for (Document* const document : documents) setAge(document, 0, age);
+    {
+      const Receiver thrower("documentLinksPresaved", [] { throw std::runtime_error("no"); });
+      EXPECT_FALSE(saveAll([&] {
+        setAge(documents[0], 1, age);
+        if (age == 6) throw std::runtime_error("no");
+      }));
+    }
+    EXPECT_TRUE(documents[0]->asset(1u)->isDirty(/*askAdapter*/ false));
+    EXPECT_EQ(stored(path("c.design")), (std::vector{age == 6 ? 2 : 6, 1}));
+    EXPECT_TRUE(saveAll([] {}));
+    EXPECT_EQ(stored(path("b.design")), (std::vector{age, age}));
+  }
   documents[0]->close();
   EXPECT_EQ(open(path("b.design"))->asset(1u)->name(), L"B3");
 }

@@ -119,8 +119,6 @@ void DocumentSaveContext::startSaving() {
 void DocumentSaveContext::preSave(Status& status) {
   m_eDocumentChange = m_pRootDocument->changeType();
   m_bWasMigrated = m_pRootDocument->isMigrated();
-  for (Asset* const asset : m_pRootDocument->impl()->collectAllAssets())
-    if (!asset->isAddInMissing()) m_assets.push_back({asset, asset->changeType(), asset->impl()->isMigrated()});
   try {
     backupDocument();
   } catch (const std::exception& e) {
@@ -140,6 +138,11 @@ void DocumentSaveContext::backupDocument() {
   while (!keepAsBackup(path, backup));
   m_backupPath = backup;
   backupsInUse().insert(backup);
+}
+
+void DocumentSaveContext::beforeWrite() {
+  for (Asset* const asset : m_pRootDocument->impl()->collectAllAssets())
+    if (!asset->isAddInMissing()) m_assets.push_back({asset, asset->changeType(), asset->impl()->isMigrated()});
 }
 
 void DocumentSaveContext::beforeReplace(bool isOwnFile) {
@@ -212,7 +215,7 @@ void DocumentSaveContext::cancelSave(Status& status) {
   if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
-// An asset that has a mark was changed by a receiver, or has not been written. Its mark stays.
+// An asset that has a mark now has not been written, or has changed since. Its mark stays.
 void DocumentSaveContext::restoreAssets() {
   for (const AssetMarks& marks : std::exchange(m_assets, {})) {
     if (marks.asset->changeType() == EChangeType::eClean) marks.asset->impl()->restoreChange(marks.change);

@@ -40,6 +40,9 @@ public:
   std::wstring refusal() const;
   void startSaving();  // from now on, the document counts as being saved, and no automatic backups of it are made
   void preSave(Status&);
+  // Call this just before the document is written. It notes the marks of the assets, which they lose when they are
+  // written. By then the receivers of assetSaving have made their changes.
+  void beforeWrite();
   // Call this just before the file is replaced. Any thread may do so. If another program has written the file since it
   // was opened, that version is kept under another name. If this is impossible, the call throws.
   // It also deletes the backup. After the replacement, a backup could not be told from a copy that the user has made.
