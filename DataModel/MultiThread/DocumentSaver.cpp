@@ -360,6 +360,14 @@ bool DocumentSaver::write(Status& status) {
   return false;
 }
 
+// What a receiver has loaded, renamed or changed is made ready like the rest before it.
+static void makeReadyAgain(const Document* document, Status& status) {
+  initializeDirtyAssets(document, status);
+  Status migrated;
+  document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), migrated);
+  if (migrated.isError()) status += migrated;  // Its warnings have been told.
+}
+
 // Fires assetSaving for those of the untold assets that the save will write, and answers whether there was one.
 static bool tellOfAssets(const Document* document, std::set<const Asset*>& untold) {
   const OperationContextSetter operation(OperationContext::eDocumentSaving, L"Receivers are told", document);
@@ -387,7 +395,7 @@ void DocumentSaver::tellReceivers() {
     for (std::size_t i = 0; i < m_documents.size(); ++i) {
       Status& status = m_statuses[i];
       runStep(status, [&] {
-        initializeDirtyAssets(m_documents[i], status);
+        makeReadyAgain(m_documents[i], status);
         if (!status.isError() && tellOfAssets(m_documents[i], untold)) isAnyTold = true;
       });
       if (!status.isError()) continue;

@@ -31,6 +31,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/DataModel/Document/Listener.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -605,6 +606,17 @@ TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
     EXPECT_NE(elsewhere.toString().find(L"No luck"), std::wstring::npos);
   }
   EXPECT_TRUE(saveCopy(document, path()).isError());
+  EXPECT_TRUE(bytes() == old);
+
+  Document* const unloaded = open(path());
+  unloaded->markDirty(/*newVersion*/ true);
+  other->path(path(L"other.gauges"));
+  const Listener loader([&](const std::string& event) {
+    if (event == "assetSaving") unloaded->loadAllPersistedSegments(status);
+  });
+  Status saving;
+  DocumentMgr::get()->save({other, unloaded}, saving);
+  EXPECT_TRUE(saving.isError());
   EXPECT_TRUE(bytes() == old);
 }
 
