@@ -73,10 +73,13 @@ std::wstring freePlaceBeside(const std::wstring& path) {
 }
 
 // A save that was killed in its last steps has replaced the files of some documents, but has not deleted their copies.
-// Then the file is opened instead of the copy: it holds all that the copy holds, and the changes after that.
+// Then the file is opened instead of the copy: it holds all that the copy holds, and the changes after that. If the
+// user has already opened the file, that document keeps its unsaved changes and its backup, and the copy is opened
+// beside it.
 Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& copy = record.autoSavedFile();
-  const std::wstring newer = RecoveryPlan::supersedingFile(record);
+  std::wstring newer = RecoveryPlan::supersedingFile(record);
+  if (!newer.empty() && DocumentMgr::get()->document(newer)) newer.clear();
   Document* const document = newer.empty() ? DocumentMgr::get()->open(copy, status, nullptr) : openSaved(newer, status);
   if (!document) return nullptr;
   if (Asset* const asset = document->activeAsset()) {

@@ -689,6 +689,26 @@ TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsWorkOnAPart) {
   }
 }
 
+// He may have gone on with the assembly, and saved it, before he recovers the part that was edited there.
+TEST_P(ContextRecoveryTest, WhatTheUserHasOpenKeepsItsUnsavedChanges) {
+  make("bolt");
+  make("top", {"bolt"});
+  change(editInContext("bolt", open("top")), L"bolt2");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
+  const AutoSavedFileInfo record = crash();
+  Document* const top = open("top");
+  change(top, L"saved");
+  save(top);
+  change(top, L"unsaved");
+  Status status;
+  const Document* const recovered = controller().recover(record, status);
+  ASSERT_TRUE(recovered) << status.toString();
+  EXPECT_TRUE(status.isWarning()) << "It has a path beside the open one.";
+  EXPECT_EQ(tree(recovered), "top(bolt2)");
+  EXPECT_EQ(tree(top), "unsaved(bolt)");
+  EXPECT_TRUE(top->isDirty(/*askAdapters*/ false));
+}
+
 TEST_P(ContextRecoveryTest, EachContextGetsItsOwnWorkBackInAnyOrder) {
   make("bolt");
   std::vector<std::string> names{"a", "b", "c"};
