@@ -113,6 +113,13 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   return document;
 }
 
+// Whether a copy of an unchanged part isn't needed, because the part's file is open: the user has opened it, or another
+// copy of the file has been recovered before.
+bool isOpenOtherwise(const RecoveryPlan::Copy& copy) {
+  const bool isPart = copy.mainCopy != copy.record.autoSavedFile();
+  return isPart && RecoveryPlan::isAsItsFile(copy.record) && DocumentMgr::get()->document(copy.record.oriSourceFile());
+}
+
 // Whether the document's new file lacks work that was saved before. When a document that was edited in a context is
 // recovered, it gets a new copy of its original there. The former copy may have held more.
 bool lacksSavedWork(const Document* document) {
@@ -163,14 +170,18 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
   std::map<std::wstring, bool> claimed{{wanted, true}};  // the keys are the paths of the main copies
   std::map<Document*, const AutoSavedFileInfo*> recovered;
   Document* result = nullptr;
+  bool isAnyLeft = false;
   for (const RecoveryPlan::Copy& copy : copies) {
     const auto [claim, isNew] = claimed.try_emplace(copy.mainCopy, false);
     if (isNew) claim->second = claimAutoSave(copy.mainCopy);
-    if (!claim->second) continue;
+    const bool isWanted = copy.record.autoSavedFile() == wanted;
+    // A copy may have come back before, for a document whose own copy could not be opened.
+    if (!isWanted && (m_pOwnCopies->document(copy.record.autoSavedFile()) || isOpenOtherwise(copy))) continue;
     Status opening;
-    Document* const document = openCopy(copy.record, opening);
+    Document* const document = claim->second ? openCopy(copy.record, opening) : nullptr;
     if (document) recovered[document] = &copy.record;
-    if (copy.record.autoSavedFile() == wanted) {
+    isAnyLeft |= !document;
+    if (isWanted) {
       status += opening;
       result = document;
       continue;
@@ -178,8 +189,8 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
     if (document) document->impl()->use().leaveWindow();
     if (!opening.isOk()) status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
   }
-  // The copies that could not be opened may be asked for again.
-  if (recovered.size() != copies.size()) m_pPlan.reset();
+  // A copy that could not be opened may be asked for again.
+  if (isAnyLeft) m_pPlan.reset();
   for (const auto& [document, record] : recovered) settle(document, *record, status);
   std::erase_if(recovered,
                 [](const auto& one) { return !DocumentMgr::get()->isValid(one.first, /*acceptOpening*/ false); });

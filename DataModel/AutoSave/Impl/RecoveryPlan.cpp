@@ -61,10 +61,13 @@ bool RecoveryPlan::holdsOtherWork(const AutoSavedFileInfo& record) {
   });
 }
 
+bool RecoveryPlan::isAsItsFile(const AutoSavedFileInfo& record) {
+  const std::wstring& source = record.oriSourceFile();
+  return !record.hasUnsavedChanges() && record.contextFolderName().empty() && !source.empty() &&
+         LinkUtility::getContextFolderFilePath(source).empty();
+}
+
 RecoveryPlan::RecoveryPlan(const std::vector<AutoSavedFileInfo>& available) {
-  for (const AutoSavedFileInfo& record : available)
-    if (const std::wstring& source = record.oriSourceFile(); !source.empty())
-      m_withOwnCopy.emplace(record.orvidaPID(), DocumentMgrImpl::fileKey(source));
   for (const AutoSavedFileInfo& record : available) enter(record);
 }
 
@@ -83,20 +86,22 @@ std::vector<RecoveryPlan::Copy> RecoveryPlan::take(const AutoSavedFileInfo& want
   return copies;
 }
 
-// The newest of several copies of one file comes first, and so gets the path.
+// The newest of several copies of one file comes first, and so gets the path, unless it holds no more than the file.
 void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   const std::wstring& mainCopy = mainRecord.autoSavedFile();
   const auto add = [&](const AutoSavedFileInfo& record) {
     const std::wstring& source = record.oriSourceFile();
-    if (!source.empty()) m_copiesBySource.emplace(DocumentMgrImpl::fileKey(source), record.autoSavedFile());
     m_available.emplace(record.autoSavedFile(), Copy{record, mainCopy});
+    if (source.empty()) return;
+    std::wstring& first =
+        m_copiesBySource.emplace(DocumentMgrImpl::fileKey(source), record.autoSavedFile()).first->second;
+    const auto known = m_available.find(first);
+    if (!isAsItsFile(record) && known != m_available.end() && isAsItsFile(known->second.record))
+      first = record.autoSavedFile();
   };
   if (m_available.contains(mainCopy)) return;
   add(mainRecord);
   for (const AutoSavedFileInfo& record : copiesInContextOf(mainRecord)) {
-    // A part may have been unchanged when its assembly was copied, and have got a copy of its own after that.
-    const auto document = std::pair(mainRecord.orvidaPID(), DocumentMgrImpl::fileKey(record.oriSourceFile()));
-    if (!record.hasUnsavedChanges() && m_withOwnCopy.contains(document)) continue;
     add(record);
     m_inContextFolder[mainCopy].push_back(record.autoSavedFile());
   }

@@ -2,7 +2,6 @@
 // Which copies are recovered together, and in which order.
 #include "DataModel/AutoSave/AutoSavedFileInfo.h"
 
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -26,6 +25,9 @@ public:
   static bool isWholeSuperseded(const AutoSavedFileInfo&);
   // Whether the copy's context folder holds unsaved changes of other documents. They would be deleted with the copy.
   static bool holdsOtherWork(const AutoSavedFileInfo&);
+  // Whether the copy holds no more than its document's file, since that was unchanged. The copy of a document in a
+  // context may hold more: what was saved there, and links to changed parts.
+  static bool isAsItsFile(const AutoSavedFileInfo&);
 
   explicit RecoveryPlan(const std::vector<AutoSavedFileInfo>& available);  // the newest first
   // The wanted copy and those that it needs, each after those that it references. No later answer has them again.
@@ -38,7 +40,6 @@ private:
   std::unordered_map<std::wstring, Copy> m_available;                             // by the path of the copy
   std::unordered_map<std::wstring, std::wstring> m_copiesBySource;                // by the key of the document's file
   std::unordered_map<std::wstring, std::vector<std::wstring>> m_inContextFolder;  // by the main copy
-  std::set<std::pair<std::uint32_t, std::wstring>> m_withOwnCopy;  // process and file key of documents in the main list
-  std::unordered_set<std::wstring> m_visited;                      // for the present document
+  std::unordered_set<std::wstring> m_visited;                                     // for the present document
 };
 }

@@ -22,6 +22,7 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
+#include "Tests/Alerts.h"
 #include "Tests/CloudFolder.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -378,12 +379,32 @@ TEST_F(ChainTest, APartWithACopyOfItsOwnComesBackOnce) {
     crashWithSeveral();
   }
   for (const bool newestFirst : {true, false}) {
-    std::vector<AutoSavedFileInfo> records = crashWithSeveral();
+    crashWithSeveral();
+    std::vector<AutoSavedFileInfo> records = copiesOfEndedProcess();
     EXPECT_EQ(records.size(), 2u);
     if (!newestFirst) std::reverse(records.begin(), records.end());
     for (const AutoSavedFileInfo& record : records) recover(record);
     EXPECT_EQ(openFiles(), "bolt part top");
     EXPECT_EQ(tree(open("top")), "top(changed(changed))");
+  }
+  save(open("part"));
+  root(open("part"))->name(L"changed again");
+  open("part")->asset(0u)->markDirty(/*newRevision*/ true);
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
+  EXPECT_EQ(tree(recover(crash())), "top(changed again(changed))");
+  EXPECT_EQ(openFiles(), "bolt part top");
+}
+
+TEST_F(ChainTest, APartComesBackOnceWhenTheCopyOfItsAssemblyIsDamaged) {
+  editBoth();
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+  const AutoSavedFileInfo record = crash();
+  std::ofstream(ToHString(record.autoSavedFile())) << "damaged";
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    const Alerts expected;
+    Status status;
+    EXPECT_FALSE(controller().recover(record, status));
+    EXPECT_EQ(openFiles(), "parts/part");
   }
 }
 
