@@ -178,8 +178,8 @@ bool AutoSaveController::copyMetaFile(const Document* document, const std::wstri
 
 // Recovery
 
-// Also deletes the copies that hold nothing new. They come from a save that was killed after it had replaced the
-// documents' files, but before it had deleted the copies.
+// Also deletes the copies that hold nothing new. Most of them come from a save that was killed after it had replaced
+// the documents' files, but before it had deleted the copies.
 void AutoSaveController::readAutoSavedFile(bool notify) {
   m_pOwnEntries->write();
   for (const std::wstring& copy : m_pAvailableCopies->readAutoSavedFile(m_pOwnEntries->isOwn(), notify))

@@ -35,11 +35,20 @@ void AvailableCopies::fireDeleted(const std::wstring& recoveryPath) {
 }
 
 std::vector<std::wstring> AvailableCopies::takeSuperseded(AutoSavedFiles& listed) {
+  // Two documents of one file may have been open, one of them only for an undo. Its copy is of no use beside that of
+  // the other, which has changes.
+  std::set<std::wstring> changedFiles;
+  for (const auto& [path, record] : listed)
+    if (record.hasUnsavedChanges()) changedFiles.insert(record.oriSourceFile());
+  const auto isBesideChangedOne = [&](const AutoSavedFileInfo& record) {
+    return RecoveryPlan::isAsItsFile(record) && changedFiles.contains(record.oriSourceFile());
+  };
   std::set<std::wstring> compared;
   std::vector<std::wstring> superseded;
   std::erase_if(listed, [&](const auto& entry) {
     if (ThisInstance::owns(entry.second)) return false;
-    if (!m_compared.contains(entry.first) && RecoveryPlan::isWholeSuperseded(entry.second)) {
+    if (isBesideChangedOne(entry.second) ||
+        (!m_compared.contains(entry.first) && RecoveryPlan::isWholeSuperseded(entry.second))) {
       superseded.push_back(entry.first);
       return true;
     }

@@ -395,6 +395,22 @@ TEST_F(ChainTest, APartWithACopyOfItsOwnComesBackOnce) {
   EXPECT_EQ(openFiles(), "bolt part top");
 }
 
+// An unchanged document can have a copy, too: only an undo needed it any more when the file was opened and changed
+// anew.
+TEST_F(ChainTest, OfTwoDocumentsOfOneFileTheChangedOneComesBack) {
+  make("part");
+  for (const bool isChanged : {true, false}) {
+    if (isChanged) root(open("part"))->name(L"changed");
+    if (isChanged) open("part")->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("part")));
+    EXPECT_EQ(crashWithSeveral().size(), isChanged ? 1u : 2u);
+  }
+  const std::vector<AutoSavedFileInfo> records = copiesOfEndedProcess();
+  ASSERT_EQ(records.size(), 1u);
+  EXPECT_EQ(tree(recover(records[0])), "changed");
+  EXPECT_EQ(copies(), 1);
+}
+
 TEST_F(ChainTest, APartComesBackOnceWhenTheCopyOfItsAssemblyIsDamaged) {
   editBoth();
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
