@@ -167,8 +167,7 @@ std::wstring AutoSaveController::getAutoSavedFile(const Document* document) cons
 
 std::wstring AutoSaveController::getSavedUuidNameByDoc(const Document* document) const {
   std::wstring path = m_pOwnCopies->path(document);
-  if (path.empty() && document->isOnDisk())
-    path = m_pAvailableCopies->pathBySource(document->impl()->absolutePath(), /*replaceable*/ false);
+  if (path.empty() && document->isOnDisk()) path = m_pAvailableCopies->pathBySource(document->impl()->absolutePath());
   return recoveryCopyStem(path);
 }
 
@@ -281,7 +280,7 @@ bool AutoSaveController::deleteARecoveryFile(const std::wstring& recoveryPath) {
 
 bool AutoSaveController::delARecoveryFileByOriFile(const std::wstring& sourceFile) {
   if (boost::iends_with(sourceFile, L".backup")) return false;
-  const std::wstring path = m_pAvailableCopies->pathBySource(sourceFile, /*replaceable*/ false);
+  const std::wstring path = m_pAvailableCopies->pathBySource(sourceFile);
   return !path.empty() && deleteARecoveryFile(path);
 }
 

@@ -138,21 +138,29 @@ std::optional<AutoSavedFileInfo> AvailableCopies::find(const std::wstring& recov
   return found == m_recoverFiles.end() ? std::nullopt : std::optional(found->second);
 }
 
-std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool replaceable) const {
+std::vector<AutoSavedFileInfo> AvailableCopies::copiesOf(const std::wstring& sourceFile) const {
   std::vector<AutoSavedFileInfo> copies;
-  std::unique_lock lock(m_mutex);
+  const std::lock_guard lock(m_mutex);
   const auto paths = m_pathsBySource.find(sourceFile);
-  if (paths == m_pathsBySource.end()) return {};
-  for (const std::wstring& path : paths->second) {
-    const auto record = m_recoverFiles.find(path);
-    if (record == m_recoverFiles.end()) continue;
-    if (!replaceable || !(m_leftLater.contains(path) || ThisInstance::owns(record->second)))
-      copies.push_back(record->second);
-  }
+  if (paths == m_pathsBySource.end()) return copies;
+  for (const std::wstring& path : paths->second)
+    if (const auto record = m_recoverFiles.find(path); record != m_recoverFiles.end()) copies.push_back(record->second);
+  return copies;
+}
+
+std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile) const {
+  const std::vector<AutoSavedFileInfo> copies = copiesOf(sourceFile);
+  return copies.empty() ? std::wstring() : copies.front().autoSavedFile();
+}
+
+std::wstring AvailableCopies::replaceableCopyOf(const std::wstring& sourceFile) const {
+  std::vector<AutoSavedFileInfo> copies = copiesOf(sourceFile);
+  std::unique_lock lock(m_mutex);
+  std::erase_if(copies, [this](const auto& copy) { return m_leftLater.contains(copy.autoSavedFile()); });
   lock.unlock();
-  for (const AutoSavedFileInfo& copy : copies)
-    if (!replaceable || !RecoveryPlan::holdsOtherWork(copy)) return copy.autoSavedFile();
-  return {};
+  const auto found = std::ranges::find_if(
+      copies, [](const auto& copy) { return !ThisInstance::owns(copy) && !RecoveryPlan::holdsOtherWork(copy); });
+  return found == copies.end() ? std::wstring() : found->autoSavedFile();
 }
 
 void AvailableCopies::enter(const AutoSavedFileInfo& record) {

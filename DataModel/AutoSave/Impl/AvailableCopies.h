@@ -22,14 +22,15 @@ public:
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
-  // The path of the first copy of the file; empty: there is none. With `replaceable` only those copies count that a new
-  // backup of the file may replace: the user was told of them at the start, and no unsaved changes of other documents
-  // would go with them.
-  std::wstring pathBySource(const std::wstring& sourceFile, bool replaceable) const;
+  std::wstring pathBySource(const std::wstring& sourceFile) const;  // the first copy of the file; empty: none
+  // A copy that a new backup of the file replaces, or empty. The user was told of it at the start, and no unsaved
+  // changes of other documents go with it.
+  std::wstring replaceableCopyOf(const std::wstring& sourceFile) const;
   void put(const AutoSavedFileInfo&);
   bool erase(const std::wstring& recoveryPath);
 
 private:
+  std::vector<AutoSavedFileInfo> copiesOf(const std::wstring& sourceFile) const;
   std::vector<std::wstring> takeSuperseded(AutoSavedFiles& listed);
   void enter(const AutoSavedFileInfo&);  // the caller holds the mutex
   void postRecoverySaveAvailableNotification();

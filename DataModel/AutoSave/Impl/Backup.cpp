@@ -116,8 +116,6 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
   });
   guarded([this] {
     m_entry = recoveryEntryOf(m_pDocument, m_pContext->path());
-    if (m_place.isFirst && m_place.subFolder.empty())
-      m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*replaceable*/ true);
     m_epoch = m_pDocument->impl()->backupMarks().beginBackup();
     if (!m_place.subFolder.empty()) m_chain.topLevel->impl()->backupMarks().demandBackup();
     DocumentMgr::get()->impl()->prepareBackup(*m_pContext, m_status);
@@ -187,6 +185,8 @@ bool Backup::write() {
   m_pDocument->impl()->backupMarks().finishBackup(m_epoch);
   m_controller.removeAutoSaveFailingDoc(m_pDocument);
   m_controller.savedFileAdded(m_pDocument, path);
+  if (m_place.isFirst && m_place.subFolder.empty())
+    m_superseded = m_controller.m_pAvailableCopies->replaceableCopyOf(m_entry.oriSourceFile());
   return true;
 }
 

@@ -721,7 +721,7 @@ TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsWorkOnAPart) {
     EXPECT_EQ(copiesOfEndedProcess().size(), 1u);
     AvailableCopies ofNextProcess;
     ofNextProcess.readAutoSavedFile(/*isOwn*/ {}, /*notify*/ false);
-    EXPECT_EQ(ofNextProcess.pathBySource(path("top"), /*replaceable*/ true).empty(), isPartChanged);
+    EXPECT_EQ(ofNextProcess.replaceableCopyOf(path("top")).empty(), isPartChanged);
     controller().removeAllSavedFile();
   }
 }
