@@ -50,9 +50,7 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
     for (const Document* const below : sortedBelow)
       if (const auto found = m_autoSavedFiles.find(below); found != m_autoSavedFiles.end())
         place.dependents.push_back(copyFileName(found->second.path));
-    // Also those that the document doesn't reference, such as the design that a configuration is generated from.
-    for (const auto& [other, copy] : m_autoSavedFiles)
-      if (!copy.former.empty() && isIn(place.context.get(), copy.path)) place.moved.emplace_back(other, copy.former);
+    if (place.context) place.moved = movedInto(*place.context);
     return place;
   }
   if (!place.context) {
@@ -129,6 +127,18 @@ std::vector<std::wstring> OwnCopies::recordInList(Document* document, AutoSavedF
   std::vector<std::wstring> obsolete{before.path, before.former};
   std::erase_if(obsolete, [&](const auto& one) { return one.empty() || one == path || one == m_backedUpFile; });
   return obsolete;
+}
+
+// Also documents that the top-level document doesn't reference, such as the design that a configuration is generated
+// from.
+std::vector<std::pair<const Document*, std::wstring>> OwnCopies::movedInto(const ContextFolder& context) const {
+  std::vector<std::pair<const Document*, std::wstring>> moved;
+  const std::wstring folder = context.stagingPath().generic_wstring() + L"/";
+  for (auto copy = m_documentsByPath.lower_bound(folder);
+       copy != m_documentsByPath.end() && copy->first.starts_with(folder); ++copy)
+    if (const std::wstring& former = m_autoSavedFiles.at(copy->second).former; !former.empty())
+      moved.emplace_back(copy->second, former);
+  return moved;
 }
 
 void OwnCopies::deleteMoved(const Place& place) {

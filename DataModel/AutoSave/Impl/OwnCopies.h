@@ -58,6 +58,7 @@ private:
   std::vector<std::wstring> recordInContext(Document*, const std::wstring& path, const std::shared_ptr<ContextFolder>&);
   std::vector<std::wstring> recordInList(Document*, AutoSavedFileInfo entry);
   Copy takeCopy(const Document*);
+  std::vector<std::pair<const Document*, std::wstring>> movedInto(const ContextFolder&) const;  // with former copies
   void keepCopiesOfDependents(const Document* topLevel);  // this one takes the mutex itself
   Contexts takeContextsHolding(const std::wstring& recoveryPath);
   std::shared_ptr<ContextFolder> takeContextOf(const Document*);
