@@ -151,18 +151,27 @@ Document* documentWithoutCopy(const std::wstring& original, const Document* cont
   return document && document->contextDocumentForRWOpen() == contextDocument ? document : nullptr;
 }
 
-// Changes of its parts that are edited in a context count, too, also those saved there: a copy of the document leads to
-// those parts' originals. The copy shares the other parts with the document.
-bool hasChangesThatCopiesLack(const Document* document) {
+// Whether it shows changes that its original lacks. Those of a shared copy don't count, since no save writes them.
+bool hasUnpublishedChanges(const Document* document) {
   const XRefContext* const context =
       DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
-  const auto isChangedInContext = [](const Document* part) {
-    return part->contextDocumentForRWOpen() && hasChangesThatCopiesLack(part);
+  return !document->isReadOnlyRefdDoc() && (document->isDirty(/*askAdapters*/ false) ||
+                                            (context && context->hasUnpublishedWork(document->absolutePath())));
+}
+
+// Whether a new copy of the document would lack changes that it shows, also in its parts. The copy shares no part that
+// is edited in a context, and while references open shared copies, none that was inserted from its own window.
+bool hasChangesThatCopiesLack(const Document* document) {
+  const auto isSharedWithCopies = [](const Document* part) {
+    return LinkUtility::filePathOf(part) == LinkUtility::expectedFileForReference(LinkUtility::originalPathOf(part));
   };
-  return !document->isReadOnlyRefdDoc() &&
-         (document->isDirty(/*askAdapters*/ false) ||
-          (context && context->hasUnpublishedWork(document->absolutePath())) ||
-          std::ranges::any_of(AssetDependencyMgr::get().refdDocumentsDirect(document), isChangedInContext));
+  const auto partsThatCopiesLack = [&](const Document* assembly) {
+    const AssetDependencyMgr::Documents shown = AssetDependencyMgr::get().refdDocumentsDirect(assembly);
+    std::vector<const Document*> parts(shown.begin(), shown.end());
+    std::erase_if(parts, isSharedWithCopies);
+    return parts;
+  };
+  return std::ranges::any_of(walkFrom(document, partsThatCopiesLack), hasUnpublishedChanges);
 }
 
 // The user may see changes in the parent, or in the shared document of the file, that a new copy of the file lacks.

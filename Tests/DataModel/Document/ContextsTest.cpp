@@ -347,6 +347,7 @@ TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) 
   make("top", {"sub"});
   Document *const sub = open("sub"), *const top = open("top");
   Document* const part = edit("part", sub);
+  createAsset(part, L"second")->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
   part->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_FALSE(sub->isDirty(false));
   edit("sub", top);
@@ -365,6 +366,22 @@ TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) 
     make(isPublished ? "second" : "first", {"sub"});
     edit("sub", open(isPublished ? "second" : "first"));
     EXPECT_EQ(m_status.isWarning(), !GetParam() && !isPublished) << ToHString(m_status.toString());
+  }
+}
+
+TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatWereInsertedFromTheirWindow) {
+  for (const char* const name : {"part", "sub", "top"}) make(name);
+  Document *const part = open("part"), *const sub = open("sub"), *const top = open("top");
+  sub->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  save(sub);
+  top->asset(0u)->addAssetRef(sub->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  for (const bool isChanged : {false, true}) {
+    if (isChanged) part->asset(0u)->markDirty(/*newRevision*/ true);
+    Document* const copy = edit("sub", top);
+    const bool showsPart = partOf(copy) == part;
+    EXPECT_EQ(showsPart, !GetParam());
+    EXPECT_EQ(m_status.isWarning(), isChanged && !showsPart);
+    ASSERT_TRUE(copy->close());
   }
 }
 
