@@ -212,6 +212,13 @@ void EIPMgr::addEIPLock(Document* context, Document* locked) {
   m_locks[context].emplace_back(locked);
 }
 
+unsigned EIPMgr::eipLocksOn(const Document* document) const {
+  const std::shared_lock lock(m_mutex);
+  unsigned count = 0;
+  for (const auto& [context, locks] : m_locks) count += std::ranges::count(locks, document, &Lock<Document>::target);
+  return count;
+}
+
 // A release may close a document and so come back to the manager: the handles end after the mutex is free.
 void EIPMgr::releaseLocksOf(Document* context) {
   std::unique_lock lock(m_mutex);

@@ -58,8 +58,10 @@ public:
   // While it is on, the option is asked for each context's requirement only once. Switching it on again starts afresh.
   void enableAssociativeRequirementSnapshot(bool enable);
 
-  // Keeps `locked` open until the context closes. The release of a document's last lock closes it.
+  // Keeps `locked` open until the context closes. The release of a document's last lock closes it. Unlike a lock of the
+  // application's own, it doesn't keep the document from moving into a context (DocumentMgr::openForReferenceXA).
   void addEIPLock(Document* context, Document* locked);
+  unsigned eipLocksOn(const Document*) const;
 
   // Marks a document as having unsaved changes of its context, until it is saved or closed.
   void docsHasUnsavedCtxChanges(Document*);

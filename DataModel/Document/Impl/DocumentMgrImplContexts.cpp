@@ -21,6 +21,7 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Utility/EIPMgr.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -188,11 +189,11 @@ void warnOfChangesThatCopiesLack(const std::wstring& original, const Document* p
                  (*changed)->displayName()));
 }
 
-// An application may open a window with no more than a lock. One of a shared copy doesn't count, since no save writes
-// that.
+// An application may open a window with no more than a lock. Those of edits in place don't count, and none does on a
+// shared copy, since no save writes that.
 bool hasWindowOfItsOwn(const Document* document) {
   const DocumentUse& use = document->impl()->use();
-  return use.isInWindow() || (use.hasOwnLock() && !document->isReadOnlyRefdDoc());
+  return use.isInWindow() || (!document->isReadOnlyRefdDoc() && use.ownLocks() > EIPMgr::get().eipLocksOn(document));
 }
 
 // Promotion takes the document away from all who use it, so nobody but the parent may use it. The document must not be

@@ -40,7 +40,7 @@ public:
   void enterWindow();    // an open has found it
   void leaveWindow() { m_bInWindow = false; }
   bool isInWindow() const { return m_bInWindow; }
-  bool hasOwnLock() const { return m_nOwnLocks != 0; }  // one of the application's
+  unsigned ownLocks() const { return m_nOwnLocks; }  // the application's
   bool leaveToHistory();    // for the application's close; true: from now on only an undo needs it
   bool isOutdated() const;  // only an undo needs it, and it or what it references differs from the files
   void stepAside();

@@ -15,6 +15,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/EIPMgr.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
@@ -335,10 +336,14 @@ TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
     EXPECT_FALSE(exists("part (other version 1).design"));
     m_pMgr->impl()->closeAll();
   }
-  Document *const top = open("top"), *const shown = partOf(top);
-  shown->addLock(L"window");
-  EXPECT_EQ(edit("part", top) == shown, GetParam());  // No save writes a shared copy, so it may go into the context.
-  shown->releaseLock(L"window");
+  for (const bool hasWindow : {false, true}) {
+    Document *const top = open("top"), *const shown = partOf(top);
+    hasWindow ? shown->addLock(L"window") : EIPMgr::get().addEIPLock(top, shown);
+    // No save writes a shared copy, so it may go into the context.
+    EXPECT_EQ(edit("part", top) == shown, GetParam() || !hasWindow);
+    if (hasWindow) shown->releaseLock(L"window");
+    m_pMgr->impl()->closeAll();
+  }
 }
 
 TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) {
