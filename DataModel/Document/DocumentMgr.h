@@ -121,9 +121,8 @@ public:
   // Opens the file for editing in the context of the parent. Null on failure, with the reason in the status. Otherwise
   // the answer is the first of these documents that there is:
   // - the one that is edited there already;
-  // - the one that the parent references, which moves into the context, unless another document uses it too, the
-  //   application has opened it itself, or has locked it and it is no shared copy, or it belongs to an archive or holds
-  //   computed results;
+  // - the one that the parent references, which moves into the context, unless another document uses it too, it belongs
+  //   to an archive or holds computed results, or the application has opened or locked the original itself;
   // - that of a new private copy. The parent's references still lead to the other one, and the application has to set
   //   those of its entities, also passive ones, to the entities of the copy. Asset.h tells what else their classes do.
   // A save writes the file in the context. The application publishes it in three steps:
@@ -131,9 +130,10 @@ public:
   //    original holds a save that the document is not based on. To publish would undo that save, so the application
   //    asks the user, or leaves the copy to be kept as another version.
   // 2. It copies the files in the folder of the document's external blobs, all but ".lock", over those of the same name
-  //    beside the original, and then the document's file over the original.
+  //    beside the original, and then the document's file over the original. A blob that goes meanwhile isn't needed.
   // 3. It closes a window of the original that has no unsaved changes, and opens it anew. Until then that shows the
-  //    former state, and its next save would keep the published one as another version.
+  //    former state, and its next save would keep the published one as another version. While shared copies are off,
+  //    other assemblies that show the original have to close before.
   // The copy is removed when neither it nor the context document is open any more. Saved work that the original lacks
   // then is kept beside it as another version.
   // Saves and backups of the context document include only the copies that its references lead to, and the factories of
