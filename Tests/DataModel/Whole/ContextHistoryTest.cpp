@@ -436,6 +436,7 @@ Document* ContextHistoryTest::opened(Document* document, const Status& status, c
 void ContextHistoryTest::window(Document* document) {
   if (!std::exchange(m_open.at(document).hasWindow, true)) document->addLock(L"window");
   if (next(4) != 0) return;
+  m_log += ", with a second view";
   document->addLock(L"second view");
   document->releaseLock(L"second view");
 }
