@@ -24,7 +24,7 @@ public:
     AutoSaveEventSource::get()->waitForCalls(this);
   }
 
-  // Delivers events as an idle application does. Both answer the longest delivery.
+  // Both deliver events as an idle application does, and answer how long the longest delivery took.
   template <class Condition>
   static double deliverUntil(Condition isMet) {
     double longest = 0;
@@ -56,7 +56,7 @@ private:
   std::atomic<unsigned int> m_nSaved = 0;
 };
 
-// Measures `runs` times, and answers the figure that `above` others exceed.
+// Measures `runs` times and sorts the figures. Answers the figure that exactly `above` others exceed.
 template <class Measure>
 double ranked(unsigned int runs, unsigned int above, Measure measure) {
   std::vector<double> figures(runs);
@@ -69,11 +69,12 @@ void forceBackup(Document* document) {
   if (!AutoSaveController::get()->forceCrashRecoveryBackup(document)) throw std::runtime_error("A backup has failed");
 }
 
-// The first change at a random moment of the reading, which takes most of `backup`.
+// Measures the first change in the middle of a backup's reading, at a random moment. The reading takes most of the time
+// `backup`.
 double cancelOnce(Asset* asset, double backup, std::mt19937& random) {
   std::vector<StrongRef<Entity>> roots;
   asset->segment(SegmentType::eDesign)->rootEntities(roots);
-  forceBackup(asset->document());  // one that has been stopped several times can't be stopped any more
+  forceBackup(asset->document());  // a backup that has been stopped several times can't be stopped any more
   asset->markDirty(/*newRevision*/ true);
   AutoSaveController::get()->wakeUp();
   // The reading of a small document may be over before anybody sees it.

@@ -1,9 +1,9 @@
 #pragma once
-// Whole roads through the library, timed. A file in this folder adds one:
+// Times whole tasks of the library. A file in this folder adds a bench like this:
 //
 //   QV_BENCH(packages, 400) { ... n ... report("save", seconds([&] { ... })); }
 //
-// qvbench runs them all, qvbench NAME [SIZE] one. Each prints lines "ROAD.STEP SECONDS".
+// qvbench runs them all, qvbench NAME [SIZE] one. Each prints lines "BENCH.STEP SECONDS".
 #include <algorithm>
 #include <chrono>
 #include <string>

@@ -39,7 +39,7 @@ double middleOf(std::vector<double> times) {
   return times[times.size() / 2];
 }
 
-// Chains of 16, as in the other benches. Answers their tops, which are roots.
+// Makes chains of 16 entities, as in the other benches, and answers their tops, which are roots.
 std::vector<PassiveRef<Entity>> makeChains(Segment* segment, unsigned count) {
   std::vector<PassiveRef<Entity>> tops;
   for (unsigned made = 0; made < count;) {
@@ -52,7 +52,7 @@ std::vector<PassiveRef<Entity>> makeChains(Segment* segment, unsigned count) {
   return tops;
 }
 
-// The paste is taken back afterwards, outside the time.
+// Times a paste. It is undone afterwards, outside the measured time.
 double timePaste(Segment* source, Segment* target, CloningContext& context, std::size_t expected) {
   TransactionMgr* const mgr = target->asset()->transactionMgr();
   CloneManager::EntityMap clones;

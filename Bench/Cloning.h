@@ -1,6 +1,6 @@
 #pragma once
 
 namespace Qv::Bench {
-// Reports copy and paste: of all entities of a segment into another asset, and of one among them.
+// Reports how long copy and paste take: of all entities of a segment into another asset, and of a single one.
 void timeCopyAndPaste(unsigned int entities);
 }

@@ -27,7 +27,7 @@ struct ScanSerializer : BlobSerializer {
   void doSave(Blob*, Status&) const override {}
 };
 
-// Each save stores its file anew.
+// An entity whose file is stored anew by each save.
 class Scan : public BlobSerializerTrigger {
   QV_ENTITY_CLASS(Scan)
 

@@ -66,7 +66,7 @@ void changeAllDocuments() {
   }
 }
 
-// Nothing is found, so each query has to look at everything.
+// The queries look for things that aren't there, so each has to look at everything.
 void askAllQueries(const Graphs::Graph& graph, const Graphs::Graph& twin) {
   const Graphs::Node root = graph->getRootNode();
   std::vector<std::string> ids;

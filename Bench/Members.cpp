@@ -37,7 +37,7 @@ void Small::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("next", &next);
 }
 
-// What the binary visitors of segments do.
+// Does what the binary visitors of segments do.
 class StreamVisitor : public Visitor {
 public:
   StreamVisitor(Segment* ownSegment, const std::vector<StrongRef<Entity>>& entities, const IBinaryReadStream* read,
@@ -65,7 +65,7 @@ private:
   IBinaryWriteStream* m_pWrite;
 };
 
-void unlink(const std::vector<StrongRef<Entity>>& entities) {  // a chain would be destroyed recursively
+void unlink(const std::vector<StrongRef<Entity>>& entities) {  // otherwise a chain would be destroyed recursively
   for (const auto& entity : entities) static_cast<Small*>(entity.target())->next.reset();
 }
 }

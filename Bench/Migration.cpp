@@ -24,8 +24,8 @@ struct PartHelper : MigrationHelper {
   short number = 1;
 };
 
-// The entity of the other benches. Its number used to be a short one. The class itself converts the number of version
-// 1, and a migrator that of version 0.
+// The entity of the other benches in its third version. Its number had another type before. The class itself converts
+// the number of version 1, and a migrator that of version 0.
 class Part : public Entity {
   QV_ENTITY_CLASS(Part)
   QV_MIGRATION_HELPER(PartHelper)
@@ -101,7 +101,7 @@ void writeParts(AssetType* type, const std::wstring& path, unsigned int parts, u
   saveAndClose(document);
 }
 
-// With all entities, and a look at each.
+// Opens the document with all its entities, and reads each one.
 Document* openParts(const std::wstring& path, unsigned int parts) {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status, nullptr);

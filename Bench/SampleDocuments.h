@@ -18,6 +18,6 @@ private:
 
 Document* create(unsigned int entities, const std::wstring& path);
 void save(Document* document);
-void open(const std::wstring& path, unsigned int entities);  // with all entities, and a look at each
+void open(const std::wstring& path, unsigned int entities);  // loads all entities, and reads each one
 void closeAll();
 }

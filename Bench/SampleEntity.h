@@ -12,7 +12,7 @@ class SampleEntity : public Entity {
 
 public:
   static StrongRefCreator<SampleEntity> make(Segment* segment, const StrongRef<SampleEntity>& next);
-  // Under roots, each of which holds a chain of them, so that nothing depends on the depth of the stack.
+  // Makes entities in chains. Each chain is held by a root, so that nothing depends on the depth of the stack.
   static void makeMany(Segment* segment, unsigned int count, unsigned int chain);
   SampleEntity(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   int number() const { return m_number; }

@@ -78,7 +78,7 @@ QV_BENCH(transactions, 200000) {
   report("undo", seconds([&] { mgr->undo(nullptr); }));
   report("redo", seconds([&] { mgr->redo(nullptr); }));
 
-  // A thousand small ones cost the same whatever lies behind them.
+  // A thousand small transactions must cost the same, however long the history is.
   edits(n);
   report("smallAfterMany", medianSeconds(5, [&] { edits(1000); }));
   mgr->destroy();

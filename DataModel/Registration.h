@@ -1,6 +1,6 @@
 #pragma once
-// What the library registers when it is loaded. Each module has one file with all of its registrations, as
-// function-local statics in the order of its tables; they are made in the order below and destroyed in reverse at the
+// Registers what the library offers when it is loaded. Each module has one file with all of its registrations, as
+// function-local statics in the order of its tables. They are made in the order below, and destroyed in reverse at the
 // end of the process.
 
 namespace Qv {

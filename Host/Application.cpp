@@ -66,7 +66,7 @@ void startApplication() {
   registerDocumentCommands();
   registerOfflineCache();
   registerGraphServices();
-  // Groups of our own, and groups of the library that it leaves without a description.
+  // Describes the host's own groups, and groups of the library that have no description there.
   static const TextCommandSubjectArea groups[] = {
       {L"ActiveComponentData", L"References from the current document to others", true},
       {L"Asset", L"The active asset", true},

@@ -19,7 +19,7 @@
 namespace Host {
 namespace {
 void print(const std::wstring& message) {
-  // Always std::cout: one line on std::wcout would silence it for good.
+  // Std::cout is always used, since one line on std::wcout would silence it for good.
   std::string text = boost::replace_all_copy(Qv::ToHString(message), "\r\n", "\n");
   if (!text.empty() && text.back() != '\n') text += '\n';
   std::cout << text << std::flush;
@@ -33,7 +33,7 @@ void logToFile() {
   Qv::AppLogMgr::file(log);
 }
 
-// Lines of a file descriptor; calls the application while it waits for them.
+// Reads the lines of a file descriptor. While it waits for them, it lets the application work.
 class LineReader {
 public:
   LineReader(int file, const std::function<bool()>& idle) : m_file(file), m_idle(idle) {}
@@ -53,7 +53,8 @@ public:
 private:
   bool readMore() {
     pollfd input{m_file, POLLIN, 0};
-    // Work tends to come in a row: each document that is backed up needs a delivery.
+    // When there was work, more often follows, since each document that is backed up needs a delivery. So the next look
+    // comes soon.
     for (int milliseconds = 1; poll(&input, 1, milliseconds) == 0;)
       milliseconds = m_idle() ? 1 : std::min(2 * milliseconds, 100);
     char bytes[1 << 14];
@@ -103,7 +104,7 @@ bool Console::runLines(int file, const std::string& prompt, const std::string& c
     std::cerr << commandFile << ':' << number << ": stopped, because this failed: " << Qv::ToHString(line) << '\n';
     break;
   }
-  if (!prompt.empty()) std::cout << std::endl;  // the line of the last prompt
+  if (!prompt.empty()) std::cout << std::endl;  // ends the line of the last prompt
   return succeeded;
 }
 
@@ -112,7 +113,7 @@ bool Console::runInput() {
   logToFile();
   std::cout << "Type help to see the commands, exit or Ctrl+D to leave.\n";
   runLines(STDIN_FILENO, "> ");
-  return true;  // whoever sits there has seen what failed
+  return true;  // at a terminal the user has seen what failed
 }
 
 bool Console::runFile(const std::string& path) {

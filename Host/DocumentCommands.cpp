@@ -150,7 +150,7 @@ protected:
       return {1, formatText(L"Another open document has the path %1%", parameters[0])};
     Status status;
     const bool saved = document->save(status, nullptr);
-    if (!saved && isNew) document->clearPath();  // the next try brings its own
+    if (!saved && isNew) document->clearPath();  // the next save brings its own path
     if (!saved && !status.isError()) return {1, L"The document was not saved"};
     return resultOf(status);
   }
@@ -190,7 +190,7 @@ protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
     if (parameters.parameters() < 2) return {1, L"An asset name and a path are needed"};
     const unsigned last = parameters.parameters() - 1;
-    std::wstring name = parameters[0];  // without quotes, whatever blanks it has
+    std::wstring name = parameters[0];  // a name with blanks may come without quotes
     for (unsigned i = 1; i < last; ++i) name += L' ' + parameters[i];
     Document* const document = DocumentMgr::get()->document(parameters[last]);
     Asset* const asset = document ? document->asset(name) : nullptr;
@@ -275,7 +275,7 @@ protected:
     opened.keep();
     addInstance(source, target);
     Utility::markChanged(source);
-    makeCurrent(document);  // else the design that was opened last would be
+    makeCurrent(document);  // otherwise the design that was opened last would become current
     return {0, status.toString()};
   }
 };

@@ -33,7 +33,7 @@ public:
   }
 };
 
-// The graph manager lists only graphs that somebody holds.
+// Keeps the newest graph of each document alive, since the graph manager lists only graphs that somebody holds.
 class NewestGraphs : public DocEventListener {
 public:
   NewestGraphs() { replace(this); }

@@ -2,6 +2,7 @@
 #include <string>
 
 namespace Host {
-// What "help TOPIC" prints: all groups for an empty topic, else a group or a command. False: there is no such thing.
+// Gives what "help TOPIC" prints: all groups for an empty topic, else a group or a command. False when there is no such
+// topic.
 bool help(const std::wstring& topic, std::wstring& text);
 }

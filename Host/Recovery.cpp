@@ -15,7 +15,7 @@ namespace Host {
 namespace {
 using namespace Qv;
 
-// Notifications come from any thread; the console prints between two commands.
+// Notifications may come from any thread, so their texts are queued. The console prints them between two commands.
 void printLater(const std::wstring& title, const std::wstring& message) {
   Application::get()->tasks().add(LambdaTask::make("Notification", [line = ToHString(title + L": " + message)] {
     std::cerr << line << std::endl;
@@ -57,7 +57,8 @@ void startBackups() {
             << " was found. Document.Recover lists it." << std::endl;
 }
 
-// The console can't ask whether recovered work is to be thrown away.
+// Closes the documents. Recovered ones with unsaved work keep their copies, since the console can't ask whether that
+// work is to be thrown away.
 void endBackups() {
   for (std::set<const Document*> tried; closeOneNotRecovered(tried);) {}
   AutoSaveController::get()->remoteTermination(true);

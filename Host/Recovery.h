@@ -2,6 +2,7 @@
 // The application's part in auto-save and crash recovery.
 
 namespace Host {
-void startBackups();  // after the start-up hooks; tells of the copies that are there to recover
-void endBackups();    // closes all documents first; recovered ones that are still unsaved keep their copies
+void startBackups();  // Call it after the start-up hooks. Prints which copies there are to recover.
+// Call it when all documents are closed. Recovered documents that are still unsaved keep their copies.
+void endBackups();
 }

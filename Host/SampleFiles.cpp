@@ -12,7 +12,7 @@ namespace Host {
 namespace {
 using namespace Qv;
 
-// A design as it was stored before browser segments were: they are written only with their feature flag on.
+// Makes a design as it was stored before browser segments were. They are only written while their feature flag is on.
 void makeDesign(const std::wstring& path, bool withForeignAsset, Status& status) {
   Document* const document = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("OrvidaAssetType"), status, L"");
   if (!document) return;

@@ -33,7 +33,7 @@ Session::Session(const Settings& settings) : m_settings(settings) {
   pump();
 }
 
-// Processes of a test run that shared a home would empty each other's crash-recovery folder.
+// Gives a test run folders of its own. Processes that share a home would empty each other's folder for crash recovery.
 void Session::useOwnFolders() {
   if (m_settings.testing && m_settings.home.empty()) {
     m_settings.home = fs::temp_directory_path() / fs::unique_path("qvhost-%%%%-%%%%-%%%%");
@@ -52,7 +52,7 @@ Session::~Session() {
   pump();
   endApplication();
   pump();
-  Qv::PythonManager::get()->stop();  // last: observers of entities held references to functions
+  Qv::PythonManager::get()->stop();  // comes last, since observers of entities hold references to Python functions
   if (!m_settings.testing) return;
   Qv::AppLogMgr::file({});
   boost::system::error_code ignored;
@@ -63,7 +63,7 @@ Session::~Session() {
 }
 
 bool Session::pump() {
-  // A task that always leaves another one must not hold the console for ever.
+  // The number of rounds is limited, since a task that always adds another one would never let the console go on.
   for (int round = 0; round < 100; ++round) {
     const bool events = Qv::DelayedEventMgr::get()->fireEvents();
     const bool tasks = Qv::Application::get()->tasks().executeAll();

@@ -1,13 +1,14 @@
 #pragma once
-// What the application is between its start and its end.
+// The application, from its start to its end.
 #include <boost/filesystem/path.hpp>
 
 namespace Host {
 struct Settings {
-  boost::filesystem::path home;  // where user data goes; empty: the user's own, or a new folder for a test run
+  // The folder of the user's data; when empty, the user's usual one, or a new folder for a test run.
+  boost::filesystem::path home;
   bool testing = false;
   bool keepFiles = false;  // test files stay
-  bool oneThread = false;  // documents are loaded and saved without workers
+  bool oneThread = false;  // whether documents are loaded and saved without workers
 };
 
 class Session {
@@ -17,7 +18,8 @@ public:
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
-  static bool pump();  // delivers queued events and runs queued tasks until there are none; whether there were any
+  // Delivers queued events and runs queued tasks until there are none. Answers whether there were any.
+  static bool pump();
 
 private:
   void useOwnFolders();

@@ -17,10 +17,11 @@ using Qv::UnitTestMgr;
 
 double rounded(double seconds) { return std::round(seconds * 1000) / 1000; }
 
-// From now on alerts and failures from the log appear under the name of the test, at once: it may not come to an end.
-// Many tests provoke them on purpose.
+// From now on alerts and failures from the log appear under the name of the test. They appear at once, since the test
+// may never end. Many tests provoke them on purpose.
 void showLogOf(const char* test) {
-  struct State {  // shared: another thread may be writing a line when the test ends
+  // The thread of a test shares this object with the console, since it may still be writing a line when the test ends.
+  struct State {
     std::mutex mutex;
     bool named = false;
   };

@@ -8,8 +8,8 @@ class UnitTest;
 }
 
 namespace Host {
-void listTests();                                                         // a line each, its fields separated by tabs
-std::vector<Qv::UnitTest*> testsOfCategory(const std::string& category);  // all for an empty text
-Qv::UnitTest* testNamed(const std::string& name);                         // null: there is none
+void listTests();  // prints one line for each test, its fields separated by tabs
+std::vector<Qv::UnitTest*> testsOfCategory(const std::string& category);      // all for an empty text
+Qv::UnitTest* testNamed(const std::string& name);                             // null: there is none
 bool runTests(const std::vector<Qv::UnitTest*>& tests, bool (*afterEach)());  // true when all passed
 }

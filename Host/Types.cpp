@@ -11,7 +11,7 @@ namespace Host {
 namespace {
 using namespace Qv;
 
-class Adapter : public AssetAdapter {  // attaches itself to the asset, which owns it
+class Adapter : public AssetAdapter {  // the adapter attaches itself to the asset, which owns it
 public:
   explicit Adapter(Asset* asset) : AssetAdapter(asset) {}
 

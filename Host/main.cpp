@@ -32,7 +32,7 @@ constexpr const char* usage =
 )";
 
 struct Call {
-  std::string kind;  // an option above, or empty for command lines
+  std::string kind;  // one of the options above; empty for command lines
   std::vector<std::string> arguments;
   Host::Settings settings;
 };
@@ -40,7 +40,7 @@ struct Call {
 bool parse(const std::vector<std::string>& words, Call& call) {
   for (std::size_t i = 0; i < words.size(); ++i) {
     const std::string& word = words[i];
-    if (call.kind == "--python" || word[0] != '-') {  // what follows a script is the script's
+    if (call.kind == "--python" || word[0] != '-') {  // all that follows a script belongs to the script
       call.arguments.push_back(word);
     } else if (word == "--keep") {
       call.settings.keepFiles = true;
@@ -127,7 +127,8 @@ int main(int argc, char** argv) {
     std::cout << usage;
     return 0;
   }
-  std::signal(SIGXFSZ, SIG_IGN);  // At a limit on the size of files a save fails, and the program goes on.
+  // A save that meets a limit on the size of files then fails with an error, instead of ending the program.
+  std::signal(SIGXFSZ, SIG_IGN);
   try {
     return run(call);
   } catch (const std::exception& e) {

@@ -19,7 +19,7 @@ public:
   Alerts(const Alerts&) = delete;
   Alerts& operator=(const Alerts&) = delete;
 
-  std::vector<std::wstring> take() {  // those since the last call
+  std::vector<std::wstring> take() {  // the alerts since the last call
     std::lock_guard lock(m_mutex);
     return std::exchange(m_texts, {});
   }

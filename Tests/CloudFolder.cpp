@@ -20,7 +20,7 @@
 
 namespace Qv {
 namespace {
-// "F/a.ovx" and its copies, such as "F/_XRef_/a_LV1.ovx", are the design "a".
+// The name of the design at the path. "F/a.ovx" and its copies, such as "F/_XRef_/a_LV1.ovx", are the design "a".
 std::string designNameOf(const std::wstring& path) {
   const std::size_t start = path.rfind(L'/') + 1;
   return ToHString(path.substr(start, path.find_first_of(L"_.", start) - start));
@@ -38,7 +38,7 @@ std::string nodeJson(const Design& design, bool isTop) {
                     isTop ? "true" : "false", relationships);
 }
 
-// The version of a file is noted in another one beside it.
+// Keeps the version of each file in another file beside it.
 class CloudMetaData : public DocumentMetaDataMgr {
 public:
   std::wstring fileCacheDirectory() const override { return m_folder; }

@@ -18,8 +18,8 @@ struct Design {
   std::string name;
   std::vector<Design> references = {};
   int version = 1;
-  std::string type = "eRequired";  // of the relationship that leads here, like the next
-  std::string attribute = {};      // the key of an attribute with the value "true"
+  std::string type = "eRequired";  // the type of the relationship that leads to this design
+  std::string attribute = {};      // the relationship has an attribute with this key and the value "true"
   std::string members = {};        // more JSON members of the node, each followed by a comma
 };
 
@@ -32,17 +32,20 @@ public:
   static std::wstring file(const std::string& name);
   static std::string lineageUrn(const std::string& name);
   static std::string versionUrn(const std::string& name, int version = 1);
-  static void setVersion(const std::wstring& file, int version);  // without this it is the first one of its design
+  // A file without a version is the first one of its design.
+  static void setVersion(const std::wstring& file, int version);
   static std::shared_ptr<RelationshipGraph> graphOf(const Design&);
 
-  // A new document with the design's path and identity, not saved yet; and a required reference between two of them.
+  // create() makes a new document with the design's path and identity, not saved yet. reference() makes a required
+  // reference from one such document to another.
   static Document* create(AssetType*, const std::string& name);
   static std::shared_ptr<LinkInfo> reference(Document* source, Document* target,
                                              LinkMgmtType::EPathType = LinkMgmtType::EPathType::eRelative);
 
-  void downloadElsewhere();  // A colleague has the files from now on, in a cache of his own. No document may be open.
-  void publish(const Design&);  // The graph service answers it from now on, and its version is the latest.
-  // Sees each question to the graph service, and may change the response.
+  void downloadElsewhere();  // From now on a colleague has the files, in a cache of his own. No document may be open.
+  // From now on the graph service answers this design, and the design's version is the latest.
+  void publish(const Design&);
+  // Called at each question to the graph service; it may change the response.
   std::function<void(const RelationshipGraphParams&, OperationResponseInfo&)> onQuestion;
 
 private:

@@ -1,5 +1,5 @@
 #pragma once
-// What a test that can crash in many places was doing: a crash prints it. One at a time.
+// Notes what a test was doing that can crash in many places, and prints that at a crash. Only one may exist at a time.
 #include <array>
 #include <csignal>
 #include <string>
@@ -21,7 +21,7 @@ public:
   }
 
 private:
-  // After it the same fault comes again, and ends the program as it would have before.
+  // Prints the steps and restores the former handler. Then the same fault comes again, and ends the program as usual.
   static void tell(int signal) {
     ::sigaction(signal, &s_former[signal], nullptr);
     if (s_pSteps) std::ignore = ::write(STDERR_FILENO, s_pSteps->data(), s_pSteps->size());

@@ -1,9 +1,9 @@
 #pragma once
-// Makes one of the allocations fail by which this thread takes memory with `new`. Not with the sanitizers, which need
-// that operator for themselves.
+// Makes one allocation of this thread fail that takes memory with `new`. It can't be used with the sanitizers, which
+// need that operator themselves.
 class FailingAllocation {
 public:
-  explicit FailingAllocation(int number);  // counted from now on
+  explicit FailingAllocation(int number);  // the number counts from now on
   ~FailingAllocation();
   FailingAllocation(const FailingAllocation&) = delete;
   FailingAllocation& operator=(const FailingAllocation&) = delete;

@@ -32,17 +32,20 @@ constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
 constinit std::atomic<int> questionsForKind = 0;
-constinit std::atomic<int> otherDrive = 0;  // the type of the drive that all files are on; 0: as it is, or a share
-// What this machine still believes of a file that another one has replaced, or has moved away.
+// The type of the drive that all files seem to be on; 0 when they are on their real drive, or on a share.
+constinit std::atomic<int> otherDrive = 0;
+// The next variables are about a file that another machine has replaced or moved away, while this machine still finds
+// the former one.
 constinit std::atomic<const char*> staleName = nullptr;
-constinit std::atomic<int> looksAtGone = 0;              // how often it still finds the one that was moved away
-constinit std::atomic<bool> isStaleNameDoubted = false;  // by a failed deletion: the next open asks the share
+constinit std::atomic<int> looksAtGone = 0;  // how often this machine still finds a file that was moved away
+constinit std::atomic<bool> isStaleNameDoubted = false;  // true after a failed deletion: the next open asks the share
 struct stat staleInfo;
-constinit std::atomic<bool> isLookShared = false;  // with the handle of the last one, at the former file
+// True when a look at the name gets the handle of the last look, which leads to the former file.
+constinit std::atomic<bool> isLookShared = false;
 
 constinit std::atomic<const char*> outdatedName = nullptr;
-constinit std::atomic<int> opensOfMissing = 0;  // left for writing: the first one fails
-constinit std::atomic<int> formerFile = -1;     // for the first who opens the outdated name to write there
+constinit std::atomic<int> opensOfMissing = 0;  // how many opens for writing are still to come; the first one fails
+constinit std::atomic<int> formerFile = -1;     // what the first process gets that opens the outdated name for writing
 constinit std::atomic<bool> isNameOutdated = false;
 constinit std::atomic<bool> isInfoOutdated = false, isInfoKnownToDrive = false;
 struct stat outdatedInfo;
@@ -70,7 +73,7 @@ long call(int error, long number, Arguments... arguments) {
   return ::syscall(number, arguments...);
 }
 
-// Never fails by itself.
+// The real system call, which never fails by itself.
 template <class... Arguments>
 int sureCall(long number, Arguments... arguments) {
   const bool counts = isDeadly || callOfOthers;
@@ -101,7 +104,7 @@ bool isOpenHere(const char* path) {
   return ::syscall(SYS_stat, path, &wanted) == 0 && isOpenHere(wanted);
 }
 
-// A file that was deleted on a share keeps its name until all have closed it.
+// The names of files that were deleted on a share. A file keeps its name until all have closed it.
 class NamesOfDeleted {
 public:
   static NamesOfDeleted& get() {
@@ -129,7 +132,7 @@ int errorOfReading(int file) {
   return errorOfReads && only && (::syscall(SYS_fstat, file, &info) || info.st_ino != only) ? 0 : errorOfReads.load();
 }
 
-// Whoever locks bytes of a file on a share keeps all others from reading them.
+// Whether another process has locked bytes in that range. On a share nobody else can read locked bytes.
 bool isLockedByOthers(int file, std::size_t count, off_t at) {
   struct flock wanted {};
   wanted.l_type = F_RDLCK;
@@ -138,7 +141,7 @@ bool isLockedByOthers(int file, std::size_t count, off_t at) {
   return ::fcntl(file, F_OFD_GETLK, &wanted) == 0 && wanted.l_type == F_WRLCK;
 }
 
-// Also by the same descriptor: on a share no lock takes the place of another one.
+// Whether the bytes are locked, even by the same descriptor: on a share no lock takes the place of another one.
 bool isLockedAtAll(int file, struct flock wanted) {
   const std::string path = "/proc/self/fd/" + std::to_string(file);
   const int other = static_cast<int>(::syscall(SYS_open, path.c_str(), O_RDWR));
@@ -177,7 +180,7 @@ WindowsShare::~WindowsShare() {
 
 int WindowsShare::questionsForKind() { return ::questionsForKind; }
 
-// It has no smaller units than microseconds.
+// Sets the times as the share has them, which knows no smaller units than microseconds.
 void WindowsShare::tellOwnTimes(const std::string& folder) {
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     struct stat info;
@@ -228,7 +231,7 @@ FailingReads::~FailingReads() {
   isLossKnown = false;
 }
 
-// The program's functions come before those of the C library, for the libraries too.
+// The program's own functions come before those of the C library, and the libraries call them, too.
 extern "C" {
 ssize_t read(int file, void* to, std::size_t count) {
   const int error = errorOfReading(file);
@@ -254,7 +257,7 @@ int rename(const char* from, const char* to) noexcept {
   struct stat one, other;
   if ((isStale(from) || isStale(to)) && ::stat(from, &one) == 0 && ::stat(to, &other) == 0 &&
       one.st_ino == other.st_ino)
-    return 0;  // two names of one file, as far as this machine knows
+    return 0;  // as far as this machine knows, both are names of one file
   if (isStale(to)) staleName = nullptr;
   if (!isShare || !isOpenHere(to)) return static_cast<int>(call(EACCES, SYS_rename, from, to));
   ::syscall(SYS_unlink, to);
@@ -270,7 +273,7 @@ int stat(const char* path, struct stat* info) noexcept {
   if (looksAtGone > 0 && !isOpenHere(staleInfo) && --looksAtGone == 0) staleName = nullptr;
   return 0;
 }
-// What another machine has deleted on NFS looks whole until somebody asks the server.
+// A file that another machine has deleted on NFS looks whole until somebody asks the server.
 int fstat(int file, struct stat* info) noexcept {
   if (isLossKnown) return refuse(ESTALE);
   const int result = static_cast<int>(::syscall(SYS_fstat, file, info));
@@ -282,10 +285,10 @@ int statx(int folder, const char* path, int flags, unsigned wanted, struct statx
   if (isLossKnown) return refuse(ESTALE);
   if ((flags & AT_STATX_FORCE_SYNC) && isInfoKnownToDrive) isInfoOutdated = false;
   const int result = static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
-  if (isShare || otherDrive != 0) info->stx_dev_major += 1 + otherDrive;  // another drive than without it
+  if (isShare || otherDrive != 0) info->stx_dev_major += 1 + otherDrive;  // so that it looks like another drive
   return result;
 }
-// A share doesn't count the folders in a folder.
+// A network share doesn't count the folders inside a folder.
 int lstat(const char* path, struct stat* info) noexcept {
   const int result = static_cast<int>(::syscall(SYS_lstat, path, info));
   if (isShare && result == 0 && S_ISDIR(info->st_mode)) info->st_nlink = 2;

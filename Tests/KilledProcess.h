@@ -1,6 +1,6 @@
 #pragma once
-// A test that runs in a process of its own until that is killed. It learns the folder that it shares with others from
-// QV_KILL_PLACE, and its seed from QV_KILL_SEED. It prints "works" when it has checked what earlier ones have left.
+// Runs a test in a process of its own until that is killed. The process finds the folder that it shares with others in
+// QV_KILL_PLACE, and its seed in QV_KILL_SEED. It prints "works" when it has checked what earlier processes have left.
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -24,10 +24,11 @@ public:
                 const std::filesystem::path& program = KilledProcess::program())
       : m_log(place.string() + "." + program.filename().string() + ".log") {
     const std::string filter = "--gtest_filter=" + test;
-    std::filesystem::remove(m_log);  // An earlier process has worked too.
+    std::filesystem::remove(m_log);  // an earlier process may have left a log
     m_process = fork();
     if (m_process != 0) return;
-    for (const char* const name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) ::unsetenv(name);  // it runs one test
+    // These would make the process skip its one test.
+    for (const char* const name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) ::unsetenv(name);
     ::setenv("QV_KILL_PLACE", place.c_str(), /*overwrite*/ 1);
     ::setenv("QV_KILL_SEED", std::to_string(seed).c_str(), /*overwrite*/ 1);
     const int log = ::open(m_log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666);

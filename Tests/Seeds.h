@@ -1,5 +1,5 @@
 #pragma once
-// How many random runs a test makes; QV_SEEDS=20000 before the command asks for more than an everyday run.
+// How many random runs a test makes. An everyday run makes few; QV_SEEDS=20000 before the command asks for more.
 #include <cstdlib>
 
 namespace Qv {
@@ -8,13 +8,13 @@ inline unsigned seeds(unsigned usual) {
   return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : usual;
 }
 
-// For a test that goes on as long as it is told: QV_MINUTES=20.
+// How long a test goes on that can run for any time. QV_MINUTES=20 sets it.
 inline double minutes(double usual) {
   const char* const wanted = std::getenv("QV_MINUTES");
   return wanted ? std::strtod(wanted, nullptr) : usual;
 }
 
-// QV_FIRST_SEED=27445 starts at a run that has failed, or gives a process its share.
+// Where the random runs begin. QV_FIRST_SEED=27445 repeats a run that has failed, or gives a process its share.
 inline unsigned firstSeed() {
   const char* const wanted = std::getenv("QV_FIRST_SEED");
   return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : 0;

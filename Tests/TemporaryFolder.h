@@ -1,5 +1,5 @@
 #pragma once
-// A new folder that goes with all it holds.
+// A new folder. It is deleted with all it holds when the object ends.
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -20,8 +20,8 @@ public:
   long files() const { return std::distance(std::filesystem::directory_iterator(m_path), {}); }
 
 private:
-  // In memory where there is such a folder: flushing a busy disk can take minutes. All others lie in the first one of
-  // main(), and go with it, also those of programs that a test starts and kills.
+  // The folder lies in memory if the system has such a place, since flushing a busy disk can take minutes. All folders
+  // lie in the first one of main() and go with it, even those of programs that a test starts and kills.
   static std::filesystem::path place() {
     if (const char* const first = std::getenv("QV_TEMPORARY_FOLDERS")) return first;
     return ::access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path();
@@ -30,7 +30,7 @@ private:
   std::filesystem::path m_path;
 };
 
-// Somebody has deleted the folder in which the program was started. Absolute paths don't need it.
+// Puts the program into a working folder that somebody has deleted. Absolute paths must work all the same.
 class DeletedWorkingFolder {
 public:
   DeletedWorkingFolder() { std::filesystem::current_path(TemporaryFolder().path()); }

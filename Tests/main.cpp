@@ -12,13 +12,14 @@ int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
   Qv::CrashReport::install();
   std::filesystem::current_path(QV_TESTS_FOLDER);  // some tests read files there
-  // Neither the tests nor the programs that they start write into the user's folders. Tests of backups switch them on.
+  // Neither the tests nor the programs that they start write into the user's folders. Backups are off, and the tests of
+  // backups switch them on.
   const TemporaryFolder userData;
   for (const char* const name : {"XDG_DATA_HOME", "QV_TEMPORARY_FOLDERS"})
     ::setenv(name, userData.path().c_str(), /*overwrite*/ 1);
   Qv::AutoSaveController::setDisabledInServiceContext(true);
   std::mutex mutex;
-  std::string unexpected;  // is told again at the end: a random test prints a long list of its steps after an alert
+  std::string unexpected;  // repeated at the end, since a random test prints a long list of its steps after an alert
   Qv::setBugAlertReceiver([&](const Qv::BugAlert& alert) {
     const std::string text = "Alert in " + alert.function + " (" + alert.file + ":" + std::to_string(alert.line) +
                              "): " + Qv::ToHString(alert.text);

@@ -7,7 +7,7 @@ set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -fno-omit-frame-pointer")
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -fsigned-char -fno-math-errno
                     -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)  # ccache makes paths relative
 if(QV_WARNINGS_AS_ERRORS)
-  # Of these three g++ 12 gives false ones for std::string's own code, depending on how it inlines.
+  # For std::string's own code, g++ 12 gives false warnings of these kinds, depending on how it inlines.
   add_compile_options(-Werror -Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow)
 endif()
 if(CMAKE_UNITY_BUILD)  # the compiler takes a source that another one includes for a header
@@ -16,7 +16,7 @@ endif()
 if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_definitions(QV_DEBUG_CHECKS)  # costly checks of our own: lock order, lists after each undo
 endif()
-if(QV_SANITIZE)  # with warnings that are false more often still
+if(QV_SANITIZE)  # the sanitizers cause even more false warnings
   add_compile_options(-fsanitize=${QV_SANITIZE} -fno-sanitize-recover=undefined
                       -Wno-array-bounds -Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow)
   add_link_options(-fsanitize=${QV_SANITIZE})
@@ -40,7 +40,7 @@ set(QV_PRECOMPILED <algorithm> <atomic> <functional> <map> <memory> <mutex> <opt
     <unordered_map> <utility> <vector> <boost/filesystem/path.hpp> <boost/uuid/uuid.hpp> <tbb/spin_mutex.h>
     <tbb/spin_rw_mutex.h>)
 
-# The first target that asks makes the precompiled headers, the others use them.
+# The first target that calls this makes the precompiled headers, and the others use them.
 function(qv_precompiled target)
   get_property(owner GLOBAL PROPERTY QV_PRECOMPILED_OWNER)
   if(owner)

@@ -1,4 +1,4 @@
-# What the library builds on; tools/setup installs it.
+# The packages on which the library is built. tools/setup installs them.
 
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)

@@ -1,4 +1,5 @@
-# cmake --install: the library, the headers that applications include, the console, and the package that finds them.
+# What "cmake --install" copies: the library, the headers that applications include, the console, and the package that
+# finds them.
 
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)

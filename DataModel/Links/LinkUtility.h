@@ -42,7 +42,7 @@ public:
   static constexpr const char* RecoverCDLinkAttribute = "Recovery_RecoverCD";
 
   // Paths (LinkUtility.cpp)
-  static std::uint64_t filePathHash(const std::wstring& path);  // Letter case doesn't matter. 0 for an empty path.
+  static std::uint64_t filePathHash(const std::wstring& path);  // letter case doesn't matter. 0 for an empty path
   // For a path in the cloud cache: the part after the folder "F".
   static std::wstring trimmedPath(const std::wstring& path);
   // A relative path begins at the current folder. "." and ".." are removed.

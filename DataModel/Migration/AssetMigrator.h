@@ -1,5 +1,6 @@
 #pragma once
-// A migrator that runs once over an asset, after its segments' migrators. Those of several assets may run at once.
+// A migrator that runs once over an asset, after the migrators of its segments. Different assets may be migrated on
+// several threads at once.
 #include "DataModel/Migration/ObjectMigrator.h"
 
 namespace Qv {
@@ -17,7 +18,8 @@ public:
   explicit AssetMigrator(std::string name);
   Asset* asset() const { return m_pAsset; }
 
-  // Called around migrate(); they tell the asset's adapter. The second also deletes the helpers of the values.
+  // run() calls these before and after migrate(). They notify the asset's adapter, and onPostMigrate also deletes the
+  // helpers of the values.
   void onPreMigrate();
   void onPostMigrate();
 

@@ -17,9 +17,9 @@ public:
   explicit DocumentMigrator(std::string name);
   Document* document() const { return m_pDocument; }
 
-  // May be called on any loading thread. It does not make the migrator run: only its number does. The load warns of
-  // entities that were added to a migrator which doesn't run, such as those that an older program has put into a
-  // converted file.
+  // Hands the entity to the migrator, on any loading thread. That doesn't make the migrator run: only its number does.
+  // When it doesn't run, the load warns of the entities that it was given. An older program can cause that by saving
+  // old entities into a converted file.
   void addEntity(const StrongRef<Entity>& entity);
 
 protected:

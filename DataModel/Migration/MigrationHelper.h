@@ -1,5 +1,5 @@
 #pragma once
-// The place of stored members that a class no longer has, from the load of an object until they are converted.
+// Holds stored members that a class no longer has, from the load of an object until they are converted.
 #include "DataModel/MemberSet/MemberSet.h"
 #include "Platform/Objects/ScalableAllocated.h"
 
@@ -11,9 +11,10 @@ class MetaType;
 class MigrationHelperSlotBase;
 class Segment;
 
-// A class derives its helper from this one and adds the old members. The segment owns it. It lives until the conversion
-// of its object is complete, else until the last migrator has run, and never longer than its object. A value that
-// lies in a helper gets no postSegmentLoad hook there; it gets it where the conversion has put it.
+// A class derives its own helper from this one and adds the old members. The segment owns the helper. It deletes the
+// helper once the object is converted, or else after the last migrator, but never later than the object. The
+// postSegmentLoad hook is not called for a value inside a helper, but for the place to which the conversion has moved
+// it.
 class MigrationHelper : public ScalableAllocated {
 public:
   explicit MigrationHelper(Segment* segment) : m_pSegment(segment) {}
@@ -30,29 +31,31 @@ private:
   friend class MigratorImpl;
 
   Segment* m_pSegment;
-  MigrationHelperSlotBase* m_pSlot = nullptr;  // it is emptied when the helper goes
-  void* m_pInstance = nullptr;                 // with the meta type, what the helper of a slot is registered under
+  // The slot that points to this helper; emptied when the helper is deleted.
+  MigrationHelperSlotBase* m_pSlot = nullptr;
+  void* m_pInstance = nullptr;  // with the meta type, the key under which the segment keeps this helper
   MetaType* m_pMetaType = nullptr;
   std::shared_ptr<MigrationHelper> m_pSelf;  // owns nothing; migrators watch it to learn that a value is gone
-  unsigned m_nWaitingMigrators = 0;          // those that were handed its value and have not run
+  unsigned m_nWaitingMigrators = 0;          // migrators that were given the helper's value and have not run yet
 };
 
-// Where an object keeps its helper. A slot and its helper know each other, so either may go first.
+// Where an object keeps its helper. The slot and the helper point to each other, so either may be destroyed first.
 class MigrationHelperSlotBase {
 public:
   MigrationHelperSlotBase() = default;
-  // The copy of a value sees the helper of the original, and is not told when that goes.
+  // The copy of a value uses the original's helper, but is not told when that is deleted.
   MigrationHelperSlotBase(const MigrationHelperSlotBase& other) : m_pHelper(other.m_pHelper) {}
   MigrationHelperSlotBase& operator=(const MigrationHelperSlotBase& other);
   ~MigrationHelperSlotBase() { deleteMigrationHelper(); }
 
   explicit operator bool() const { return m_pHelper != nullptr; }
-  bool deleteMigrationHelper() { return m_bOwnHelper && unregister(); }  // false: the object has no helper of its own
+  // False when the object has no helper of its own.
+  bool deleteMigrationHelper() { return m_bOwnHelper && unregister(); }
 
 protected:
   void registerHelper(void* instance, MetaType* metaType, MigrationHelper* helper);
 
-  bool m_bOwnHelper = false;  // first, since a member set can't reach through a pointer at the start of an object
+  bool m_bOwnHelper = false;  // comes first: member sets can't follow a pointer at the start of an object
   MigrationHelper* m_pHelper = nullptr;
 
 private:
@@ -78,7 +81,7 @@ public:
   }
 };
 
-// Whether a pointer to a member names one that the class T declares itself, not one that it inherits.
+// Whether a pointer to a member names a member that the class T declares itself, and doesn't inherit.
 template <class T, class PointerToMember>
 constexpr bool isOwnMember = false;
 template <class T, class Type>

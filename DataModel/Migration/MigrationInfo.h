@@ -1,5 +1,5 @@
 #pragma once
-// Declarations of migrators, as asset, segment and document types list them, and their numbering.
+// The declarations of migrators in the lists of asset, segment and document types, and their numbers.
 #include <algorithm>
 #include <boost/container/flat_map.hpp>
 #include <boost/container/small_vector.hpp>
@@ -79,7 +79,7 @@ public:
 // usual.
 using MigratorNumbers = boost::container::small_flat_map<std::string, unsigned, 2>;
 
-// For each module, one above the highest number declared. A module without an entry counts as 1.
+// For each module, the highest declared number plus one. A module without an entry counts as 1.
 class MaxMigratorNumbers : public MigratorNumbers {
 public:
   using MigratorNumbers::MigratorNumbers;
@@ -87,8 +87,8 @@ public:
     const auto found = find(module);
     return found == end() ? 1 : found->second;
   }
-  // These two are for the numbers that data was stored with. Data of a newer program keeps its higher numbers, else
-  // that program would run its migrators again.
+  // These two are for the numbers that data was stored with. Data of a newer program keeps its higher numbers.
+  // Otherwise that program would run its migrators again.
   bool isBehind(const MaxMigratorNumbers& ofType) const {
     return std::any_of(ofType.begin(), ofType.end(), [this](const auto& one) { return of(one.first) < one.second; });
   }
@@ -101,7 +101,7 @@ public:
     declared(info);
     infos.push_back(std::move(info));
   }
-  // Before or after the anchor; at the end when no declaration has its name.
+  // Inserts the declaration before or after the one with the name `anchor`, or at the end when there is none.
   template <class Info>
   void insert(std::vector<Info>& infos, Info info, const std::string& anchor, bool after) {
     declared(info);
@@ -109,7 +109,7 @@ public:
     if (after && place != infos.end()) ++place;
     infos.insert(place, std::move(info));
   }
-  // `others` is a second list that shares the numbers.
+  // Removes the declaration of that name. `others` is a second list whose declarations count in the same numbers.
   template <class Info>
   void erase(std::vector<Info>& infos, const std::string& name, const std::vector<Info>& others = {}) {
     const auto found = findInfo(infos, name);

@@ -6,7 +6,8 @@
 #include <vector>
 
 namespace Qv {
-// An asset or segment has an empty one for each pass of its migrators. The library reads nothing of it. Not locked.
+// Each pass of the migrators of an asset or segment has an empty validator. The library only provides it and reads
+// nothing of it. It has no lock, so only one thread at a time may use it.
 class MigrationStateValidator {
 public:
   MigrationStateValidator() = default;
@@ -16,14 +17,14 @@ public:
   void allowMigratorToDirtyFragment(const std::string& fragmentId);
   bool isMigratorAllowedToDirtyFragment(const std::string& fragmentId) const;
 
-  // A fragment about which nothing was said is neither dirtied nor to be checked.
+  // Both questions about a fragment answer false until the function of the same name has set the answer.
   void addMigratorDirtiedFragment(const std::string& migratorName, const std::string& docId, const std::string& guid);
   void hasMigratorDirtiedFragment(bool hasDirtied, const std::string& docId, const std::string& guid);
   bool hasMigratorDirtiedFragment(const std::string& docId, const std::string& guid) const;
   void checkForDirtyFragment(bool check, const std::string& docId, const std::string& guid);
   bool checkForDirtyFragment(const std::string& docId, const std::string& guid) const;
 
-  // Its owner's slot holds a new validator for as long as the scope lives.
+  // Puts a new validator into the slot of its owner until the end of the scope.
   class Scope;
 
 private:

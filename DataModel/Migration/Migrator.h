@@ -6,7 +6,8 @@
 //   1. The open compares versions and numbers. The document, then each asset and segment that is about to load, builds
 //      a MigratorTable from the declarations of its type.
 //   2. The stored records are read with the member sets of their versions, old members into a MigrationHelper. Values
-//      convert themselves, inner before outer, then their entity, base class first. They may go to a migrator.
+//      convert themselves, inner before outer. Then their entity does, base class first. Each may also hand itself to a
+//      migrator.
 //   3. Post-load callbacks run, then the segment migrators, then the asset migrators. A failure up to here is a failed
 //      load: the entities go, and no mark or number has changed.
 //   4. The assets are fully initialised. The delayed asset migrators run, then the document migrators, those of
@@ -35,7 +36,7 @@ public:
   Migrator& operator=(const Migrator&) = delete;
 
   std::string name() const;
-  // The entities that were added, each once. They stay alive as long as the migrator. Not while threads add more.
+  // The entities that were added, each once. The migrator keeps them alive. Call this only when no thread adds more.
   const std::set<StrongRef<Entity>>& entitesToMigrate() const;
 
 protected:

@@ -1,5 +1,5 @@
 #pragma once
-// What the migrators of segments and assets have in common: entities and values hand themselves over while they load.
+// The base of the migrators of segments and of assets. Entities and values hand themselves to these while they load.
 #include "DataModel/Migration/Migrator.h"
 
 namespace Qv {
@@ -8,11 +8,11 @@ class VisitorContext;
 
 class ObjectMigrator : public Migrator {
 public:
-  // These two may be called on any loading thread, and make the migrator run whatever its number says. A value in a
-  // set or map has no lasting address and is not taken.
+  // Any loading thread may call these two. They make the migrator run, whatever its number is. A value in a set or map
+  // is ignored, since its address changes.
   void addEntity(const StrongRef<Entity>& entity);
   void addValueInstance(void* instance, ValueMetaType* metaType, const VisitorContext& context);
-  // The values that were added, without those that have gone with a helper since.
+  // The values that were added, except those that have been deleted together with a helper since.
   std::set<void*> valueInstancesToMigrate();
 
 protected:

@@ -25,7 +25,7 @@ void registerVersionedSamples() {
   RaiseM::s_metaType();
   SimplePersonM::s_metaType();
   AssetMigrator::registerClass<SimplePersonMAssetMigrator>();
-  SimpleStudentM::s_metaType()->disallowMigration(0);  // a file is refused before any object of it is made
+  SimpleStudentM::s_metaType()->disallowMigration(0);  // refuses files that hold objects of version 0
   SimpleWorkerM::s_metaType();
   StudentInfoM::s_metaType();
   StudentM::s_metaType();

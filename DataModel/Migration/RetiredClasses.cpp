@@ -8,7 +8,7 @@
 namespace Qv {
 namespace {
 struct Retired {
-  std::mutex mutex;  // guards the one below
+  std::mutex mutex;  // guards the classes
   std::set<const UniqueString*> classes;
 };
 

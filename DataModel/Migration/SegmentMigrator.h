@@ -17,7 +17,7 @@ public:
   explicit SegmentMigrator(std::string name);
   Segment* segment() const { return m_pSegment; }
 
-  // Called around migrate(); they tell the segment's adapter.
+  // run() calls these before and after migrate(). They notify the segment's adapter.
   void onPreMigrate();
   void onPostMigrate();
 

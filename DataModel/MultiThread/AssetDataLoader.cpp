@@ -41,7 +41,7 @@ AssetDataLoader::AssetDataLoader(const std::unordered_map<Asset*, std::vector<Se
 std::vector<Segment*> AssetDataLoader::segments() const {
   std::vector<Segment*> segments;
   for (Asset* const asset : m_assets) {
-    if (asset->impl()->migrators().isLoadingOrMigrating()) continue;  // a hook of that load has called
+    if (asset->impl()->migrators().isLoadingOrMigrating()) continue;  // called by a hook of the load that is running
     auto wanted = m_assetSegmentTypes.find(asset);
     if (wanted != m_assetSegmentTypes.end() && asset->impl()->isBehind()) wanted = m_assetSegmentTypes.end();
     for (unsigned i = 0; i < asset->segments(); ++i) {

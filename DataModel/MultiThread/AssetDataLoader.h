@@ -16,9 +16,11 @@ public:
   explicit AssetDataLoader(const std::vector<Document*>&);
   explicit AssetDataLoader(Asset*);
   explicit AssetDataLoader(const std::vector<Asset*>&);
-  explicit AssetDataLoader(const std::unordered_map<Asset*, std::vector<SegmentType*>>&);  // only those types
+  // Loads only segments of these types.
+  explicit AssetDataLoader(const std::unordered_map<Asset*, std::vector<SegmentType*>>&);
 
-  // All or nothing, with the migrators of the segments and assets. An asset with older data is loaded whole.
+  // Loads all of the data, or nothing after a failure. The migrators of the segments and assets run, too. An asset that
+  // has to be migrated is loaded as a whole.
   void load(Status&);
   // Runs the delayed migrators of the assets that are loaded. Then it drops migrators and helpers, unless a document
   // migrator still needs them.

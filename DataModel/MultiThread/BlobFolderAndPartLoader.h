@@ -10,8 +10,8 @@ class Status;
 class BlobFolderAndPartLoader {
 public:
   explicit BlobFolderAndPartLoader(Document*);
-  // Tries every asset, and leaves alone what is there already. Its outcome replaces what the status held, except for
-  // the note that a document was opened in a context without a relationship graph.
+  // Goes through all assets, even when one fails, and leaves alone what exists already. The result replaces the former
+  // status, except for the note that a document was opened in a context without a relationship graph.
   void load(Status&);
 
 private:

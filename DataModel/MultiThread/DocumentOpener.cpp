@@ -45,13 +45,13 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
   status = m_status;
   if (hasNote && Utility::openAsLatestEnabled()) status.add(note);
   if (checkStatus &&
-      status.isError()) {  // Without its post-open step a document is of no use to whoever finds it open.
+      status.isError()) {  // A document whose post-open step has failed must not stay open: others could find it.
     m_documents.assign(m_documents.size(), nullptr);
     return;
   }
   opened.keep();
   m_bHasOpened = true;
-  for (const Document* const document : m_needPostOpen)  // The receivers of one may close another.
+  for (const Document* const document : m_needPostOpen)  // the receivers of one document may close another
     if (DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) document->impl()->postOpen();
   for (Document*& document : m_documents)
     if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) document = nullptr;
@@ -75,7 +75,7 @@ std::vector<Document*> DocumentOpener::openItems() {
   }
   nest.open();
 
-  std::unordered_set<const Document*> reported;  // Two items may name one file.
+  std::unordered_set<const Document*> reported;  // two items may name one file
   for (std::size_t i = 0; i < roots.size(); ++i) {
     if (!roots[i]) continue;
     const DocumentNest::File& root = *roots[i];
@@ -91,7 +91,8 @@ std::vector<Document*> DocumentOpener::openItems() {
   return documents;
 }
 
-// One after the other, since items may share what they reference. The segments of each load side by side.
+// Loads one document after the other, since they may reference the same documents. The segments of each are loaded side
+// by side.
 void DocumentOpener::loadSegments(const std::vector<Document*>& documents) {
   for (std::size_t i = 0; i < documents.size(); ++i)
     if (DocumentMgr::get()->isValid(documents[i], /*acceptOpening*/ false))
@@ -99,7 +100,8 @@ void DocumentOpener::loadSegments(const std::vector<Document*>& documents) {
 }
 
 void DocumentOpener::announce() const {
-  const Irrevocable irrevocable;  // the documents are open, and the caller must get them
+  // From here on exceptions become alerts: the documents are open, and the caller must get them.
+  const Irrevocable irrevocable;
   for (Document* const document : m_documents) {
     if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ true)) continue;
     DocumentEvent event(document, Event::eAfter);

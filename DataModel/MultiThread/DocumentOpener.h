@@ -14,12 +14,12 @@ class DocumentOpener {
 public:
   enum EOpenOption {    // to be combined
     eLoadSegments = 1,  // with all their entities
-    eForceWait = 2,     // each is announced when all are open
+    eForceWait = 2,     // announce the documents only when all are open
     eForceNotUseMT = 4
   };
 
-  // Each document is opened from its resolved path. One that is opened for reference may be a copy, and stands for the
-  // file at its other path.
+  // Each document is opened from its resolved path. When it is opened for reference, the file there may be a copy, and
+  // stands for the original at the other path.
   DocumentOpener(const std::vector<boost::filesystem::path>& resolvedPaths,
                  const std::vector<boost::filesystem::path>& toPaths, bool forReference);
   DocumentOpener(std::vector<std::shared_ptr<DocumentNode>> nodes, bool forReference);
@@ -29,7 +29,7 @@ public:
   void open(Status&, EOpenOption, bool checkStatus);
 
   unsigned documentsOpened() const { return static_cast<unsigned>(m_documents.size()); }
-  // Null when it failed, when it was open already, and when a receiver of its events has closed it.
+  // Null when the open failed, when the document was open already, and when a receiver of its events has closed it.
   Document* documentOpened(unsigned i) const { return m_documents[i]; }
   const Status& documentStatus(unsigned i) const { return m_documentStatuses[i]; }
   const Status& overallStatus() const { return m_status; }
@@ -51,7 +51,7 @@ private:
   std::vector<std::shared_ptr<DocumentNode>> m_nodes;
   const bool m_bForReference;
   std::vector<Document*> m_documents;
-  std::vector<Document*> m_needPostOpen;  // the others are referenced by an item, and have had that step
+  std::vector<Document*> m_needPostOpen;  // without the documents that an item references, whose post-open step has run
   std::vector<Status> m_documentStatuses;
   Status m_status;
   bool m_bMultiThreaded = false;

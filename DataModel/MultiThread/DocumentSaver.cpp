@@ -144,7 +144,7 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   });
   if (!canMoveTo(document, path)) return false;  // who heard of the loading may have given the path to another
   if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
-  const Irrevocable irrevocable;  // The new path and the new identifier come together.
+  const Irrevocable irrevocable;  // the new path and the new identifier come together
   document->impl()->path(path, /*dirtying*/ true);
   document->markDirty(/*newVersion*/ true);
   document->onDisk(false);
@@ -202,7 +202,7 @@ void DocumentSaver::_collectSavableDocuments() {
     };
     const auto refused = std::ranges::find(unsavable, root, &Utility::SaveReasons::value_type::first);
     const bool isRefused = refused != unsavable.end();
-    if (isRefused && !isForFiles(*refused)) continue;  // Writable files would change nothing.
+    if (isRefused && !isForFiles(*refused)) continue;  // writable files would change nothing
     for (const auto& one : unsavable)
       if (isForFiles(one)) addProtected(one.first);
     if (isRefused && (refused->second != UnsavableReason::eReadOnly || !root->isReadOnlyOnDisk())) continue;
@@ -258,7 +258,7 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) {
 bool DocumentSaver::isWritable(Status& status) {
   IDocMgmtHandler::Documents documents = m_protected;
   documents.insert(m_documents.begin(), m_documents.end());
-  std::list<DocumentImpl::Busy> busy;  // No save context keeps the application from closing these.
+  std::list<DocumentImpl::Busy> busy;  // no save context keeps the application from closing these
   for (const Document* const document : m_rootDocs) busy.emplace_back(document->impl());
   for (const Document* const document : m_protected) busy.emplace_back(document->impl());
   const auto isAnyReadOnly = [](const auto& files) {
@@ -277,14 +277,14 @@ bool DocumentSaver::isWritable(Status& status) {
     const bool isToBeReplaced = isAnyReadOnly(m_documents);
     if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
     if (isToBeReplaced) return refuse();
-    break;  // What can be saved is saved, and the status names the rest.
+    break;  // what can be saved is saved, and the status names the rest
   }
   if (!m_protected.empty() && !collectAgain(status)) return false;
   return !isAnyReadOnly(m_documents) || refuse();
 }
 
 bool DocumentSaver::collectAgain(Status& status) {
-  const auto former = std::exchange(m_saveContexts, {});  // They hold their documents until the new ones do.
+  const auto former = std::exchange(m_saveContexts, {});  // they hold their documents until the new ones do
   m_documents.clear();
   m_unsavable.clear();
   makeSaveContexts();
@@ -365,7 +365,7 @@ static void makeReadyAgain(const Document* document, Status& status) {
   initializeDirtyAssets(document, status);
   Status migrated;
   document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), migrated);
-  if (migrated.isError()) status += migrated;  // Its warnings have been told.
+  if (migrated.isError()) status += migrated;  // its warnings have been told
 }
 
 // Fires assetSaving for those of the untold assets that the save will write, and answers whether there was one.

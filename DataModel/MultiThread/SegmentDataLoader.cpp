@@ -43,7 +43,7 @@ void postLoad(Entity* entity, Status& status) {
     QV_ALERT(formatText(L"Error from %1%: %2%", entity->metaType()->name(), status.toString()));
 }
 
-// Registers the values that an entity holds now for their hooks.
+// Finds the values that an entity holds now, and registers them for their hooks.
 class ValueHookFinder : public Visitor {
 public:
   ValueHookFinder() { followStrongRefs(false); }
@@ -85,7 +85,7 @@ void sortOnce(std::vector<Item>& items, Key key) {
 }
 }
 
-// While it lives, whatever reads the segments finds the loader through them.
+// Makes this loader known to its segments, where their readers find it, until the end of the scope.
 class SegmentDataLoader::Attachment {
 public:
   explicit Attachment(SegmentDataLoader* loader) : m_segments(loader->m_segments) {
@@ -116,7 +116,7 @@ void SegmentDataLoader::load(Status& status) {
   ScopedStatusMerger loading(status);
   const auto fire = [this](void (SegmentEventSource::*event)(SegmentEvent*), Event::ETiming timing) {
     for (Segment* const segment : m_segments) {
-      if (!SegmentImpl::isLiveSegment(segment)) continue;  // after the load the receivers of one may close another
+      if (!SegmentImpl::isLiveSegment(segment)) continue;  // after the load, receivers of one segment may close another
       SegmentEvent segmentEvent(segment, timing);
       segmentEvent.immediateFiringOnNonUIThread(true);
       (SegmentEventSource::get()->*event)(&segmentEvent);
@@ -151,7 +151,7 @@ void SegmentDataLoader::processSegmentMigrate(Status& status) const {
   }
 }
 
-// An assembly loads its parts, too, so the status tells which file has failed.
+// The status tells which file has failed, since an assembly also loads its parts.
 void SegmentDataLoader::loadSegment(Segment* segment, Status& status) {
   IIdleHandler::tick();
   catchInto(status, L"Got an unknown exception when loading segment.", [&] { segment->loadBulk(status); });
@@ -162,7 +162,8 @@ void SegmentDataLoader::loadSegment(Segment* segment, Status& status) {
                              path.empty() ? document->displayName() : path));
 }
 
-// The blobs that load with their assets are made beside the segments: the post-load hooks of entities need them.
+// Blobs that are loaded with their assets are made side by side with the segments, since the post-load hooks of
+// entities need them.
 void SegmentDataLoader::loadSegments(Status& status) const {
   BlobLists::ToLoad blobs;
   std::unordered_set<const Asset*> assets;
@@ -191,9 +192,9 @@ void SegmentDataLoader::loadSegments(Status& status) const {
   for (const Status& one : statuses) status += one;
 }
 
-// Completes references that were read before the segment of their target was there. Whichever thread was faster, strong
-// ones own their targets from now on, and no reference names an entity of a wrong class. On the thread of a backup a
-// look leaves a reference pending, so its target is set explicitly.
+// Settles references that were read before the segment of their target was there. Afterwards each strong reference owns
+// its target, whichever thread was faster, and no reference names an entity of a wrong class. On the thread of a
+// backup, reading a reference leaves it pending, so its target is set explicitly.
 void SegmentDataLoader::settleReferences() {
   StrongRefsVisitor visitor;
   for (const StrongRef<Entity>& owner : take(&Pending::ownersOfPendingRefs))
@@ -209,7 +210,8 @@ void SegmentDataLoader::settleReferences() {
   for (Entity* const owner : misled) WrongTargetRemover(owner).visit();
 }
 
-// What others refer to comes first: assets by their references, then segments against the order of the asset's type.
+// Fires the events of all segments, beginning with what others refer to: an asset comes after those that it references,
+// and its segments come in the reverse order of the asset's type.
 void SegmentDataLoader::fireEntitiesRead() const {
   std::unordered_map<const Asset*, std::size_t> assetPlaces;
   std::vector<Asset*> assets;
@@ -220,7 +222,7 @@ void SegmentDataLoader::fireEntitiesRead() const {
   for (std::size_t i = 0; i < assets.size(); ++i) {
     assetPlaces[assets[i]] = i;
     for (const Segment* const segment : assets[i]->segmentsInOrder())
-      segmentPlaces.emplace(segment, segmentPlaces.size() + 1);  // those that the type doesn't list have 0
+      segmentPlaces.emplace(segment, segmentPlaces.size() + 1);  // segments that the type doesn't list have the place 0
   }
 
   std::vector<Segment*> segments = m_segments;
@@ -281,7 +283,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
   for (Pending& pending : m_pending) pending.owners.clear();
 }
 
-// A subscription changes two entities, so all are restored before the threads begin.
+// A subscription changes two entities, so all subscriptions are restored before several threads run the hooks.
 void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const {
   const bool areRestored = catchInto(status, L"Got an unknown exception when restoring subscriptions.",
                                      [&] { EntitySubjects::restoreSubscriptions(entities); });
@@ -301,7 +303,7 @@ void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& en
   for (const Status& one : statuses) status += one;
 }
 
-// A value of a derived type was recorded by its own type.
+// Whether the value is of the type itself. A value of a derived type is registered under that derived type.
 static bool isExactly(const MemberMetaType* type, const IVisitable* value) {
   return type == (value->type() == IVisitable::eNestedMember ? static_cast<const NestedMember*>(value)->meta()
                                                              : static_cast<const Member*>(value)->meta());
@@ -313,7 +315,7 @@ void SegmentDataLoader::processMember(const MemberOfEntity& member) {
       member.owner, member.memberId, member.type,
       [](void* p, MemberMetaType* meta, const VisitorContext& context) { return meta->postProcess(p, context), true; },
       [&](void* value, ValueMetaType* type, const VisitorContext& context) {
-        const Member* const holder = context.setOrMapMember();  // values outside of sets and maps have had their hook
+        const Member* const holder = context.setOrMapMember();  // values elsewhere have had their hook already
         if (holder && holder->id() == member.memberId && isExactly(type, context.currentTarget()))
           type->postLoadSegment(value, context.segment());
         return true;

@@ -23,17 +23,19 @@ public:
   void load(Status& status);
   void releaseLoadedData();  // takes a load back, when a later step has failed
 
-  // Called by whatever reads an entity or value of the batch, on any thread. Each runs once, however often registered.
+  // Whoever reads an entity or value of the batch registers it here for its hook, on any thread. The hook runs once,
+  // however often its object is registered.
   void addEntityCallback(Entity* entity) { m_pending.local().entities.emplace_back(entity); }
   void addValueInstanceCallback(void* value, ValueMetaType* type, Segment* segment) {
     m_pending.local().values.push_back({value, type, segment});
   }
-  // Keeps the owner of added values alive until their turn has come: nothing else may refer to it yet.
+  // Keeps the owner of added values alive until their hooks have run, since nothing else may refer to it yet.
   void keepOwner(Entity* owner) { addOwner(m_pending.local().owners, owner); }
   void addOwnerOfPendingRef(Entity* owner) { addOwner(m_pending.local().ownersOfPendingRefs, owner); }
-  // A conversion may move or end the values that were read, so they are looked for in their owner afterwards.
+  // For values that a conversion may move or delete. Afterwards their hooks run for the values that the owner then
+  // holds.
   void addOwnerOfConvertedValues(Entity* owner) { addOwner(m_pending.local().ownersOfConvertedValues, owner); }
-  // A value in a set or map has no lasting address yet; it is found again through its owner and the member.
+  // For a value in a set or map, whose address will change. It is found again through its owner and the member.
   void addValueInstanceCallbackInSetMap(void*, ValueMetaType* type, const PassiveRef<Entity>& owner,
                                         const std::string& memberId) {
     m_pending.local().members.push_back({owner, memberId, type});
@@ -58,7 +60,7 @@ private:
     std::vector<StrongRef<Entity>> entities;
     std::vector<Value> values;
     std::vector<MemberOfEntity> members;
-    std::vector<StrongRef<Entity>> owners;  // of the values and members
+    std::vector<StrongRef<Entity>> owners;  // they own the values and members above
     std::vector<StrongRef<Entity>> ownersOfPendingRefs;
     std::vector<StrongRef<Entity>> ownersOfConvertedValues;
   };
@@ -78,6 +80,7 @@ private:
 
   std::vector<Segment*> m_segments;
   const bool m_bMultiThreaded;
-  tbb::enumerable_thread_specific<Pending, std::allocator<Pending>> m_pending;  // in memory that the sanitizers know
+  // Std::allocator, since the sanitizers don't know the memory of TBB's.
+  tbb::enumerable_thread_specific<Pending, std::allocator<Pending>> m_pending;
 };
 }

@@ -113,7 +113,8 @@ SegmentSaver::SegmentSaver(SaveContext* context) : m_pSaveContext(context) {
   }
 }
 
-// A segment on disk that was not loaded is in the package as it should be.
+// Selects the asset, and those of its segments that have to be written: the package already holds a stored segment that
+// was not loaded.
 void SegmentSaver::_selectAsset(Asset* asset) {
   if (!asset->segmentsLoaded() || asset->isAddInMissing()) return;
   m_assets.push_back(asset);
@@ -138,8 +139,8 @@ void SegmentSaver::prepare(Status& status) {
   });
 }
 
-// Segments and blobs share one loop, which balances both. Meanwhile the history gives up the memory of its states: the
-// save needs some, and few undo to before a save.
+// Segments and blobs share one loop, which balances their work. Meanwhile the history moves its states out of memory:
+// the save needs some, and users seldom undo what is older than a save.
 void SegmentSaver::write(Status& status) {
   runPass(status, [this](Status& written) {
     const std::vector<Blob*> blobs = blobsToWrite();
@@ -182,7 +183,8 @@ void SegmentSaver::runPass(Status& status, const std::function<void(Status&)>& p
   status += ownStatus;
 }
 
-// What the assets have and the files lack, whatever the reason. Each save and each copy asks it here, once.
+// Adds to the status what the assets hold and the written files lack, whatever the reason. Each save and each copy
+// calls this once.
 void SegmentSaver::tellWhatIsLeft(Status& status) const {
   for (const Asset* const asset : m_pDocument ? m_pDocument->impl()->collectAllAssets() : m_pSaveContext->assets())
     if (asset->impl()->hasUnwritableChanges())
@@ -193,7 +195,8 @@ void SegmentSaver::tellWhatIsLeft(Status& status) const {
 }
 
 namespace {
-// A migrator that makes entities makes them anew at each open, until the other file is saved.
+// Why references were saved as null, and what to do. When a migrator made the targets, it makes new ones at each open,
+// until the migrated file is saved.
 std::wstring nullText(const Segment& source, const Segment& target) {
   const Asset &asset = *source.asset(), &other = *target.asset();
   const std::wstring reason =
@@ -208,8 +211,8 @@ std::wstring nullText(const Segment& source, const Segment& target) {
                            other.document()->displayName(), asset.document()->displayName());
 }
 
-// A segment writes what its own roots reach. An entity that is owned only from another segment is gone after the next
-// open. Applications may mean that, so it is no warning.
+// Tells that an entity is owned only from another segment: a segment saves only what its own roots reach, so the entity
+// is gone after the next open. This is no warning to the user, since applications may intend it.
 void alertOfUnreached(const Segment& source, const SegmentImpl::ForeignRef& ref) {
   QV_ALERT(
       formatText(L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
@@ -234,7 +237,8 @@ void SegmentSaver::tellOfLostReferences(Status& status) const {
   for (const Segment* const segment : m_segments) {
     std::set<const Segment*> targetsOfNull;
     for (const SegmentImpl::ForeignRef& ref : segment->impl()->takeWrittenForeignRefs()) {
-      // An entity that the file has was left out for another reason, which no later save removes.
+      // If the file of the target was saved before the entity was made, this asset has to be saved again after the next
+      // save of that file. Otherwise the reference is null for another reason, which no save removes.
       const Segment& target = *ref.targetSegment;
       if (ref.isNull && isPersisted(&target) && ref.targetId >= target.impl()->persistedHighestId() &&
           target.document() != m_pDocument)
@@ -260,7 +264,7 @@ bool SegmentSaver::isCancelled() const {
   return m_pSaveContext && m_pSaveContext->isAutoSaving() && AutoSaveGate::isCancelling();
 }
 
-// Hardly any class wants the call, so the entities are only looked at when one does.
+// Only few classes want the call. The entities are looked at only when one of these is registered.
 void SegmentSaver::_preSaveEntities() {
   if (!DataModelCallback::performsPreSegmentSave()) return;
   std::vector<StrongRef<Entity>> asking;

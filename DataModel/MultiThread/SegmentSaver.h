@@ -15,16 +15,16 @@ class Segment;
 
 class SegmentSaver {
 public:
-  explicit SegmentSaver(Document*);     // the assets with changes, into the document's own package
-  explicit SegmentSaver(SaveContext*);  // the assets of the context, into its place
-  void save(Status&);                   // stops at the first failure; one status for all
+  explicit SegmentSaver(Document*);     // writes assets with changes into the document's own package
+  explicit SegmentSaver(SaveContext*);  // writes the assets of the context to the place that it names
+  void save(Status&);                   // stops at the first failure, which the status tells
   // The two passes of a save, for a backup. The first calls the entities' hooks, which may change them.
   void prepare(Status&);
   void write(Status&);
 
   static bool isToBeSaved(const Asset*);    // by a save of its document
   static bool isPersisted(const Segment*);  // whether packages hold it
-  // The folder that two segments with these names would share in a package; empty: there is none.
+  // The folder that two segments with these names would share in a package; empty when each has its own.
   static std::string sharedFolder(const std::vector<std::string>& segmentNames);
 
 private:

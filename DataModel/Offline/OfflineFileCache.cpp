@@ -1,5 +1,5 @@
-// Two files of the same name: facts about the user's projects in the cloud cache, the feature flags beside the user's
-// other data.
+// The cache has two files of the same name. The one in the cloud cache holds facts about the user's projects. The one
+// beside the user's other data holds the feature flags.
 #include "DataModel/Offline/OfflineFileCache.h"
 
 #include "DataModel/Blob/Impl/ExternalFiles.h"
@@ -42,7 +42,7 @@ void readFlag(const XMLNode& root, const wchar_t* name, std::atomic<bool>& flag)
   }
 }
 
-// The folders on the way are resolved as the file system will, so that neither ".." nor a link leads out of the cache.
+// Resolves the folders of the path as the file system does, so that neither ".." nor a link leads out of the cache.
 bool isInCloudCache(const bfs::path& file) {
   const bfs::path cache = PathInfo::cloudCacheDirectory();
   if (cache.empty() || file.filename_is_dot() || file.filename_is_dot_dot()) return false;
@@ -99,7 +99,8 @@ bool OfflineFileCache::File::save(Status& status) const {
   return !hasRoot() || document->save(place.wstring(), status, true, true);
 }
 
-// A host that doesn't run the start-up hooks has no controller, and get() answers the one that does nothing.
+// In a host that doesn't run the start-up hooks, get() answers the built-in controller, which does nothing. Then the
+// cache makes one of its own.
 OfflineFileCache::OfflineFileCache() {
   if (typeid(*OnlineStatusController::get()) == typeid(OnlineStatusController))
     m_controller = std::make_unique<OnlineStatusControllerBaseImpl>();
@@ -109,7 +110,7 @@ OfflineFileCache::OfflineFileCache() {
 
 OfflineFileCache::~OfflineFileCache() = default;
 
-// Without a user there are no files.
+// Reads the two files, or makes them when they are missing. Without a user there are none.
 void OfflineFileCache::initFromXMLCache() {
   if (OperationContext::isOperationActive(OperationContext::eShutdown)) return;
   const std::lock_guard lock(m_mutex);
@@ -214,13 +215,13 @@ void OfflineFileCache::setFlag(std::atomic<bool>& flag, const wchar_t* attribute
   if (m_projectList.hasRoot()) m_projectList.document->root()[attribute] = newValue ? L"1" : L"0";
 }
 
-// Stored as digits: the services' JSON is not for people to edit.
+// The text is stored as digits, since nobody is meant to edit the services' JSON.
 std::wstring OfflineFileCache::getFeatureFlagJson() const {
   const std::lock_guard lock(m_mutex);
   try {
     return ToIString(boost::algorithm::unhex(m_flags));
   } catch (const std::exception&) {
-    return {};  // the file was edited all the same
+    return {};  // the digits are wrong: somebody has edited the file
   }
 }
 

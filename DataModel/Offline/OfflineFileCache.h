@@ -10,10 +10,10 @@ namespace Qv {
 class Status;
 class XMLDocument;
 
-class IOfflineFileStatus {  // an object registers itself, and instance() answers the newest
+class IOfflineFileStatus {  // an object registers itself; instance() answers the newest object
 public:
   enum EOfflineStatus : std::uint32_t { eUnknown, eOffline, eOnline };
-  static IOfflineFileStatus* instance();  // null without one
+  static IOfflineFileStatus* instance();  // null when there is none
   virtual EOfflineStatus offlineStatus() const = 0;
 
 protected:
@@ -28,7 +28,7 @@ protected:
 class OfflineFileCache : public CloudStatusEventSite, public IOfflineFileStatus {
 public:
   using path = boost::filesystem::path;
-  static OfflineFileCache* get();  // null without one
+  static OfflineFileCache* get();  // null when there is none
   static bool appStartedForTests();
 
   EOfflineStatus offlineStatus() const override { return m_status; }
@@ -63,13 +63,14 @@ protected:
   virtual void onWentOnline() = 0;
   bool canGoOffline(const OnlineStatusController::ResultInfo&) const { return m_status != eOffline; }
   void initFromXMLCache();
-  // Removes a file of the cloud cache with its picture and its blobs, but for those that a file there needs. The others
-  // go also when the file itself can't be removed: then the answer is false. A path outside the cache removes nothing.
+  // Removes a file of the cloud cache, its picture and its blobs, except for blobs that another file there needs. When
+  // the file itself can't be removed, the others still go, but the answer is false. A path outside the cache removes
+  // nothing.
   bool _removeOfflineFile(const path&);
 
 private:
   struct File {
-    bool open(const path& folder, const wchar_t* rootName);  // false: it is new
+    bool open(const path& folder, const wchar_t* rootName);  // false when the file is new
     bool save(Status&) const;                                // true also when there is nothing to save
     bool hasRoot() const;
     std::unique_ptr<XMLDocument> document;
@@ -87,7 +88,7 @@ private:
   std::atomic<bool> m_bInsider = false;
   mutable std::mutex m_mutex;  // guards what follows
   path m_cacheDirectory;
-  std::string m_flags;  // as stored
+  std::string m_flags;  // the feature flags as they are stored
   File m_projectList;
   File m_information;
 };

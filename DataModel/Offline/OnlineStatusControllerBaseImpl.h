@@ -1,5 +1,5 @@
 #pragma once
-// The process's online status: what the offline file cache says.
+// The controller that takes the process's online status from the offline file cache.
 #include "Platform/Events/OnlineStatus.h"
 
 namespace Qv {

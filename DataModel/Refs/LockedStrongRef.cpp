@@ -26,7 +26,7 @@ struct AssetLockInfo {
   std::vector<StrongRef<Entity>> left;  // the last references to entities, for the owning thread to release
 };
 
-// No entity is released under the mutex.
+// While the mutex is held, no entity may be released.
 struct AssetLocks {
   static AssetLocks& get() {
     static auto& locks = *new AssetLocks;
@@ -42,8 +42,8 @@ struct AssetLocks {
   std::map<Asset*, AssetLockInfo> infos;
 };
 
-// Whether the calling thread owns the asset's document, which it then keeps. False for a thread that only works for the
-// owner: it runs beside that, and must delete nothing.
+// Whether the calling thread owns the asset's document; if so, it keeps the document. False for a thread that only
+// works for the owner: it runs at the same time, and must delete nothing.
 bool owns(const Asset* asset, OwnedDocuments& owned) {
   if (!WorksFor::itself()) return false;
   const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr;
@@ -73,7 +73,7 @@ void leaveToOwner(AssetLockInfo& info, Asset* asset, StrongRef<Entity> last) {
 
 LockedStrongRefBase::LockedStrongRefBase(Entity* entity) {
   if (!entity || entity->isScheduledForDeletion() || entity->isWithoutState() || !entity->addRefUnlessEnding()) return;
-  m_strongRef = StrongRefCreator<Entity>(entity);  // takes over that count
+  m_strongRef = StrongRefCreator<Entity>(entity);  // takes over the count that addRefUnlessEnding has added
   m_pAsset = entity->asset();
   AssetLocks& locks = AssetLocks::get();
   const std::lock_guard guard(locks.mutex);
@@ -93,7 +93,7 @@ LockedStrongRefBase& LockedStrongRefBase::operator=(LockedStrongRefBase&& other)
   return *this;
 }
 
-// The target goes first: whoever wakes from a wait may close the asset at once.
+// Releases the target before the lock: a thread that waits for the lock may then close the asset at once.
 void LockedStrongRefBase::unlock() {
   Entity* const entity = m_strongRef.target();
   if (!entity) return;
@@ -113,7 +113,7 @@ void LockedStrongRefBase::unlock() {
   locks.dropIfUnused(asset);
 }
 
-// The asset may have closed before the task runs. Then none of its entities are left, and it is not looked into.
+// The asset may have closed before the task runs. Then none of its entities are left, and the pointer is not used.
 void LockedStrongRefBase::releaseLeftEntities(Asset* asset) {
   OwnedDocuments owned;
   std::vector<StrongRef<Entity>> left;  // released after the guard

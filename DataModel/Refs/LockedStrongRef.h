@@ -6,15 +6,16 @@ namespace Qv {
 class Asset;
 class Document;
 
-// The lock is a count, not an exclusion: any threads may hold any number, and nobody is held up but those who wait.
+// The lock only counts: any number of threads can hold one at a time, and only the wait functions below wait for them.
 // A close doesn't wait by itself; the application calls waitForLockedDocument first. Each object is for one thread.
 class LockedStrongRefBase {
 public:
   LockedStrongRefBase(LockedStrongRefBase&& other) noexcept;
   LockedStrongRefBase& operator=(LockedStrongRefBase&& other);
 
-  // The reference is null afterwards. An entity that has no other reference is deleted by the thread that owns its
-  // document: at once if that is this one, else in a task, in that thread's next wait, or when the asset closes.
+  // Releases the lock; the reference is null afterwards. If the entity has no other reference, the thread that owns its
+  // document deletes it: at once if that is this thread, else in a task, in that thread's next wait, or when the asset
+  // closes.
   void unlock();
 
   const StrongRef<Entity>& getStrongRef() const { return m_strongRef; }
@@ -25,27 +26,29 @@ public:
   bool operator!() const { return isNull(); }
   explicit operator bool() const { return isNotNull(); }
 
-  // The waits have no time limit, so a thread must not wait for what it holds itself. They let the idle handler tick.
-  // Whoever waits for a document waits only for those of its visible assets that are fully initialised.
+  // These waits have no time limit, so a thread must not wait for a lock that it holds itself. The idle handler ticks
+  // meanwhile. waitForLockedDocument waits only for visible assets that are fully initialised.
   static void waitForLockedAsset(Asset* asset);
   static void waitForLockedDocument(Document* document);
   static bool assetHasWaiters(Asset* asset);
   static bool documentHasWaiters(Document* document);
 
-  // Deletes the entities of the asset whose last references went on threads that don't own its document. On such a
-  // thread it leaves that to a task.
+  // Deletes the asset's entities whose last references went on threads that don't own its document. On such a thread,
+  // this call leaves the deletion to a task.
   static void releaseLeftEntities(Asset* asset);
-  // Takes an entity that loses its last reference on such a thread. The owner deletes it later, as after unlock().
+  // Takes an entity whose last reference is about to go on a thread that doesn't own its document. The owner deletes
+  // the entity later, as after unlock().
   static void leave(const StrongRef<Entity>& last);
 
 protected:
-  // Null also for an entity whose deletion has begun, and for one that an undo or redo is making again.
+  // The reference is also null for an entity whose deletion has begun, and for one that an undo or redo is making
+  // again.
   explicit LockedStrongRefBase(Entity* entity);
   ~LockedStrongRefBase();
 
 private:
   StrongRef<Entity> m_strongRef;
-  Asset* m_pAsset = nullptr;  // under which the lock is counted; null also for an entity without one
+  Asset* m_pAsset = nullptr;  // the asset for which the lock is counted; null when the entity has none
 };
 
 template <class T>

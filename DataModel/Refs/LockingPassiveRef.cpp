@@ -11,7 +11,7 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(LockingPassiveRefBase, "Qv::LockingPassiveRefBase", INonTxdEntityObserver)
 
 namespace {
-// The order of locks: this mutex, a segment's lock word, the mutex of the asset locks.
+// Locks are taken in this order: this mutex, a segment's lock word, the mutex of the asset locks.
 struct SharedRefs {
   using Subscription = std::tuple<std::uintptr_t, uint64, std::uintptr_t>;  // segment, id, reference
   static SharedRefs& get() {
@@ -125,7 +125,8 @@ void LockingPassiveRefBase::tellSubscribed(Entity* entity, DataChange::ETransact
   const SharedRefsGuard guard;
   auto& subscriptions = SharedRefs::get().subscriptions;
   auto next = subscriptions.lower_bound(SharedRefs::key(entity->segment(), entity->id(), nullptr));
-  // Not a virtual call: a reference that waits for the mutex in its destructor has lost its derived class.
+  // Calls the base class's function directly: another thread may be in the destructor of the reference, waiting for the
+  // mutex, and then the derived part is gone.
   while (next != subscriptions.end() && next->second->m_passiveRef == entity)
     (next++)->second->LockingPassiveRefBase::onObservedEntityPreDeletion(entity, transact);
 }

@@ -8,10 +8,10 @@
 #include <functional>
 
 namespace Qv {
-// Any thread may make, copy, change, compare, lock and destroy one, also while the entity is deleted or its segment
-// closes. A deletion makes it null for good; one by an undo, a redo, an abort or a preview leaves segment and id, so
-// the reference finds the entity again when that has come back with its members. A lock keeps the entity alive, but not
-// as it is: its owner may change it meanwhile.
+// Any thread may make, copy, change, compare, lock and destroy such a reference, also while its entity is deleted or
+// the segment closes. When the entity is deleted, the reference becomes null for good. When an undo, redo, abort or
+// preview takes the entity away, the reference keeps segment and id, and finds the entity again once it is back with
+// its members. A lock keeps the entity alive, but the entity's owner may change it meanwhile.
 //
 // An entity's list of observers belongs to the thread that changes the entity. So these references are subscribed in a
 // table of their own instead, under the one mutex that guards them all, and hear of nothing but the deletion.
@@ -26,7 +26,7 @@ public:
   Segment* getSegment() const;
   uint64 getEntityId() const;
 
-  // These compare as passive references do. Null comes first.
+  // These compare like passive references. Null comes first.
   bool operator==(const LockingPassiveRefBase& other) const;
   bool operator<(const LockingPassiveRefBase& other) const;
   bool operator>(const LockingPassiveRefBase& other) const { return other < *this; }
@@ -45,7 +45,7 @@ public:
 
 protected:
   LockingPassiveRefBase() = default;
-  LockingPassiveRefBase(Segment* segment, uint64 entityId);  // stored unchecked
+  LockingPassiveRefBase(Segment* segment, uint64 entityId);  // doesn't check the id
   explicit LockingPassiveRefBase(const Entity* entity) { setTarget(entity); }
   LockingPassiveRefBase(const LockingPassiveRefBase& other);
   LockingPassiveRefBase& operator=(const LockingPassiveRefBase& other);
@@ -58,7 +58,7 @@ protected:
 
 private:
   static void tellSubscribed(Entity* entity, DataChange::ETransact transact);
-  void retarget(PassiveRef<Entity> target);  // these three under the mutex
+  void retarget(PassiveRef<Entity> target);  // call these three with the mutex held
   void subscribeIfNeeded();
   void unsubscribeIfNeeded();
 

@@ -91,8 +91,8 @@ PassiveRefBase& PassiveRefBase::swap(PassiveRefBase& other) noexcept {
 
 // ---- looks ----
 
-// A description whose segment is in memory has done its work: the reference becomes a plain one, also while the entity
-// is deleted. That happens once in the life of a reference into another document, so it may stop a backup.
+// Once the target's segment is in memory, the reference needs no description any more and becomes a plain one, even
+// while the entity is deleted. This may stop a backup, but happens only once for a reference into another document.
 void PassiveRefBase::settleResolvedDescription() const {
   if (!m_pXSegRef || !m_pXSegRef->isTargetLoaded()) return;
   AutoSaveGate::pass(nullptr);
@@ -232,8 +232,8 @@ boost::uuids::uuid PassiveRefBase::assetForOrder() const {
   return m_pSegment ? SegmentImpl::assetForOrder(m_pSegment) : fromString(m_pXSegRef->targetAssetGuid());
 }
 
-// Orders by what is known of a target before it is loaded, so a set keeps its order when the targets of its keys are
-// loaded.
+// Orders references by what is known of a target before it is loaded. So a set of references keeps its order when their
+// targets are loaded.
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
   lhs.settleResolvedDescription();
   rhs.settleResolvedDescription();

@@ -1,5 +1,5 @@
 #pragma once
-// References that keep nothing alive: they name their target by segment and id and find it again at each look.
+// References that keep nothing alive. They name their target by segment and id, and look it up at each use.
 #include "DataModel/Refs/StrongRef.h"
 
 namespace Qv {
@@ -7,8 +7,8 @@ namespace Qv {
 // another document, and becomes plain once that has been loaded. A plain reference reads as null while its entity is
 // not loaded or is deleted, and finds it again when an undo or redo brings it back. It also finds an entity whose
 // deletion is under way. A pending reference reads as null until loadTarget or a save has found its target, even while
-// the other document is open: a mere look doesn't search for it.
-// A look may change it, so even a constant reference is for one thread at a time; threads share a LockingPassiveRef.
+// the other document is open: a mere look doesn't search for it. Reading a reference may change it, so even a constant
+// one is for one thread at a time; threads share a LockingPassiveRef.
 class PassiveRefBase {
 public:
   static constexpr uint64 nullId = ~0ull;
@@ -34,7 +34,7 @@ public:
 
   Segment* getSegment() const { return m_pSegment; }  // null for null and pending references
   uint64 getEntityId() const { return m_entityId; }
-  bool isSegmentValid() const;  // false, with an alert, unless it names a segment that is open
+  bool isSegmentValid() const;  // true when the reference names an open segment; else false, with an alert
 
   // isXSeg tells whether the reference is pending. A null reference counts as loaded.
   bool isXSeg() const { return m_pXSegRef != nullptr; }
@@ -42,7 +42,7 @@ public:
   bool isTargetLoaded() const;
   bool isUptoDate() const;
   void loadTarget(Status& status);            // may open a document; a failure leaves the reference as it was
-  void acceptsTarget(bool (*test)(Entity*));  // as for strong references
+  void acceptsTarget(bool (*test)(Entity*));  // see StrongRefBase::acceptsTarget
 
   // What is known of the target without loading it.
   boost::uuids::uuid getTargetAssetGuid() const;
@@ -53,12 +53,12 @@ public:
   unsigned int getTargetSegmentId() const;
   std::string getMetaIdStr() const;
 
-  // Equal references name the same entity in the same way; similar ones may name it in different ways.
+  // Equal references name the same entity in the same way. Similar references may name it in different ways.
   bool isSimilar(const PassiveRefBase& other) const;
   bool operator==(const PassiveRefBase& other) const;
   bool operator==(const Entity* entity) const;
-  // Loading the targets changes no order, so references may be the keys of a set. One that turns out to name nothing,
-  // or whose document has been closed, becomes null and so changes its place.
+  // References may be the keys of a set, since loading their targets doesn't change the order. But a reference becomes
+  // null, and so changes its place, when its target turns out to be missing or its document has been closed.
   bool operator<(const PassiveRefBase& other) const { return _order(*this, other) < 0; }
   bool operator>(const PassiveRefBase& other) const { return _order(*this, other) > 0; }
 
@@ -78,7 +78,7 @@ protected:
 
 private:
   Entity* findTarget() const;
-  // A look at a constant reference brings it up to date.
+  // For the const functions: reading a reference may also update it.
   PassiveRefBase* changeable() const { return const_cast<PassiveRefBase*>(this); }
   void settleResolvedDescription() const;
   void setXSegRef(XSegEntityRef* ref, uint64 entityId);

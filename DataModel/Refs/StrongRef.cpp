@@ -30,7 +30,7 @@ void StrongRefBase::copyPending(const StrongRefBase& other) {
 
 void StrongRefBase::deleteXSegRef() const { delete std::exchange(m_pXSegRef, nullptr); }
 
-// The old target is released last in all of these: it may be what keeps the new one, or this reference, alive.
+// These functions release the old target last, since it may own the new target or this reference.
 void StrongRefBase::setTarget(const RefCounted* target) {
   if (m_pXSegRef) deleteXSegRef();
   if (target == m_pTarget) return;
@@ -102,8 +102,8 @@ RefCounted* StrongRefBase::resolve() const {
   return m_pTarget;
 }
 
-// The description stays for the backup to read. The reference takes a count on the target all the same, since the
-// caller may rely on it.
+// The description stays, since the backup may be reading it. The reference takes a count on the target all the same,
+// since the caller may rely on it.
 RefCounted* StrongRefBase::resolveBesideBackup() const {
   const std::atomic_ref target(m_pTarget);
   if (RefCounted* const owned = target.load()) return owned;
@@ -168,7 +168,7 @@ void StrongRefBase::loadTarget(Status& status) {
   AutoSaveGate::pass(nullptr);
   m_pXSegRef->loadTarget(status);
   RefCounted* const target = status.isOk() ? m_pXSegRef->resolve() : nullptr;
-  if (target) setTarget(target);  // An entity that is deleted now may come back.
+  if (target) setTarget(target);  // else the reference stays pending, since an undo may bring the entity back
 }
 
 RefCounted* StrongRefBase::targetOfType(const StrongRefBase& source, const MetaType* metaType) {

@@ -22,13 +22,14 @@ class XSegEntityRef;
 
 // A reference is null, direct or pending. A direct one owns its target. A pending one only names an entity that wasn't
 // in memory, reads as null meanwhile, and becomes direct at the first look that finds the entity there. So even a
-// constant reference is for one thread at a time. The end of an entity changes its document, so the last reference must
-// go on the thread that owns that: others hold a LockedStrongRef. References that form a cycle keep each other's
-// entities alive, which is reported with an alert when their asset closes: make one of them a PassiveRef.
+// constant reference is for one thread at a time. The end of an entity changes its document. So the last reference must
+// be released on the thread that owns the document, and other threads hold a LockedStrongRef. References that form a
+// cycle keep each other's entities alive, which is reported with an alert when their asset closes: make one of them a
+// PassiveRef.
 class StrongRefBase {
 public:
-  // The target, or null. This loads nothing. With `validate`, a look at data that a running load hasn't finished raises
-  // an alert.
+  // The target, or null. This loads nothing. With `validate`, an alert is raised when a running load has not finished
+  // the target.
   RefCounted* get(bool validate = false) const {
     if (validate) return resolveAndValidate();
     return m_pXSegRef ? resolve() : m_pTarget;
@@ -41,7 +42,7 @@ public:
   void reset(const RefCounted* target = nullptr) { setTarget(target); }
   void reset(Segment* segment, uint64 entityId) { setTarget(segment, entityId); }
   void setTarget(const RefCounted* target);
-  // These three leave the reference pending, or null without a segment, document or link.
+  // After these three the reference is pending, or null when there is no segment, document or link.
   void setTarget(Segment* segment, uint64 entityId);
   void setTarget(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                  const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
@@ -55,7 +56,7 @@ public:
   const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
   bool isTargetLoaded() const;
   bool isUptoDate() const;
-  // May open a document. After a failure the reference stays pending, and also while its target is deleted.
+  // May open a document. The reference stays pending after a failure, and while its target is deleted.
   void loadTarget(Status& status);
   // Gives a pending reference a test for its target. When the target doesn't pass it, the reference becomes null. The
   // readers of files call this.
@@ -109,7 +110,7 @@ private:
     StrongRefTracking::handleTarget(target);
     target->decRef();
   }
-  RefCounted* resolve() const;  // of a pending reference
+  RefCounted* resolve() const;  // for a pending reference
   RefCounted* resolveAndValidate() const;
   RefCounted* resolveBesideBackup() const;
   static int _order(const StrongRefBase& a, const StrongRefBase& b);
@@ -117,12 +118,12 @@ private:
   void copyPending(const StrongRefBase& other);
   void deleteXSegRef() const;
 
-  // Both are set only after a look during a backup: that may be reading the description, which therefore stays.
+  // When the reference is read during a backup, both are set: the backup may be reading the description, so that stays.
   mutable RefCounted* m_pTarget = nullptr;
   mutable XSegEntityRef* m_pXSegRef = nullptr;  // owned
 };
 
-// Whether the class itself declares its meta type; a class that only inherits one is left to dynamic_cast.
+// Whether the class declares its own meta type. For a class that only inherits one, dynamic_cast is used.
 template <class T>
 class ConcreteEntityMetaType;
 template <class T>
@@ -137,8 +138,8 @@ public:
   StrongRef(std::nullptr_t) noexcept {}
   StrongRef(const T* target) : StrongRefBase(target) {}
   StrongRef(Segment* segment, uint64 entityId) : StrongRefBase(segment, entityId) {}
-  // Like the one above it is pending, and owns nothing until it is looked at. To own the target at once, pass the
-  // target itself.
+  // Like the constructor above, this makes a pending reference, which owns nothing until it is first read. To own the
+  // target at once, pass the target itself.
   explicit StrongRef(const PassiveRefBase& other) : StrongRefBase(other) {}
   StrongRef(const StrongRef&) = default;
   StrongRef(StrongRef&&) noexcept = default;
@@ -177,14 +178,14 @@ private:
   }
 };
 
-// The same conversion by name: null when the target is not of the class T.
+// Does the same conversion by name. Null when the target is not of the class T.
 template <class T, class U>
 StrongRef<T> dynamic_cast_StrongRef(const StrongRef<U>& source) {
   return source;
 }
 
-// What factories answer: it takes over the count that the new object is born with, so an object that nobody has taken
-// a reference to dies with it.
+// What factories return. It takes over the count that the new object is born with, so the object dies with it unless
+// somebody has taken a StrongRef.
 template <class T>
 class StrongRefCreator : public StrongRef<T> {
 public:

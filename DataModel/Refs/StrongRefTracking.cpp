@@ -24,7 +24,7 @@ struct TrackedTarget {
   bool operator==(const TrackedTarget&) const = default;
 };
 
-// Few entries, and only while somebody debugs.
+// A list is enough: it has few entries, and only while somebody debugs.
 std::vector<TrackedTarget>& trackedTargets() {
   static auto& targets = *new std::vector<TrackedTarget>;
   return targets;

@@ -7,14 +7,15 @@ class RefCounted;
 
 class StrongRefTracking {
 public:
-  // Called before each change of a count; one test while tracking is off.
+  // Called before each change of a count. While tracking is off, this costs only one test.
   static void handleTarget(const RefCounted* target) {
     if (s_bTracking) checkTarget(target);
   }
 
-  // The id -1 names any entity, an empty meta type name any class; never both.
+  // With the id -1 every entity of the class is tracked, with an empty name the class doesn't matter. One of the two
+  // must be given.
   static void start(long long entityId, const std::string& metaTypeName);
-  static void stop();  // the entries stay and are looked at again after the next start
+  static void stop();  // keeps the entries for the next start
   static void remove(long long entityId, const std::string& metaTypeName);
   static void removeAll();
 

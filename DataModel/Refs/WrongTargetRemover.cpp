@@ -21,7 +21,7 @@ void WrongTargetRemover::clearIfWrong(const MemberMetaType* meta, void* data, Ta
   m_bCleared = true;
 }
 
-// A key that has become null is at the wrong place in its set or map.
+// Sorts the set or map again after a key has become null, which changes the key's place.
 void WrongTargetRemover::sortAgain(MemberMetaType* meta, void* data) const {
   if (m_bCleared && meta && meta->isCollection()) meta->postProcess(data, visitorContext());
 }

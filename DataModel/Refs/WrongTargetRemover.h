@@ -1,5 +1,5 @@
 #pragma once
-// Clears the passive references of an entity that name an entity of another class than their members declare, with an
+// Clears passive references of an entity whose target is of another class than their member declares, and raises an
 // alert. Only a damaged file holds such references.
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/Visitor.h"

@@ -26,7 +26,7 @@ std::optional<boost::uuids::uuid> physicalChangeGuid(const Asset* asset) {
 }
 }
 
-// The link to a target in another document exists already, with a use for this reference.
+// When the target is in another document, the caller has already made the link and counted a use for this reference.
 XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType linkType)
     : m_linkName(linkName),
       m_linkType(linkType),
@@ -69,7 +69,8 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
   const std::shared_ptr<LinkInfo> known = context->isCopyingAssetToDocument() ? links->linkInfo(document) : nullptr;
   const std::shared_ptr<LinkInfo> link = known ? known : original.link();
   const std::shared_ptr<LinkInfo> namesake = link ? links->linkInfo(link->name()) : nullptr;
-  // The documents of a save, and the one that the assets are copied into, may give one name to different links.
+  // The name alone doesn't identify a link: the saved documents, and the one that the assets are copied into, may use
+  // the same name for different links.
   if (link && (!document || (linkName.empty() && (!namesake || namesake->toDocument() == document)))) {
     m_linkName = links->copyLink(*link, /*addUse*/ true)->name();
   } else if (document) {
@@ -92,7 +93,8 @@ XAssetRef::~XAssetRef() {
   if (m_pTarget && !m_linkName.empty() && !link())
     m_pSource->document()->impl()->removeFromRefdRWDocChain(target()->document(), m_pSource->document());
   AssetRefEvent event(this, Event::eAfter);
-  event.immediateFiringOnNonUIThread(true);  // a queued copy would name this reference
+  // Fires at once, since a queued event would point to a reference that is gone.
+  event.immediateFiringOnNonUIThread(true);
   AssetEventSource::get()->fireAssetRefDeleted(&event);
   if (!m_pTarget) return;
   Document* const document = target()->document();
@@ -130,7 +132,7 @@ void XAssetRef::target(Asset* target) {
   m_linkType = own->linkType();
 }
 
-// Another thread may be changing the target: then it is checked at the next open.
+// False while another thread may be changing the target. The check is then left to the next open.
 bool XAssetRef::isTargetReadable() const { return m_pTarget && !Occupation::isWithOtherThread(target()->document()); }
 
 void XAssetRef::updateSavedTargetRevisionGuid() {

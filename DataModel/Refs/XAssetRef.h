@@ -1,6 +1,6 @@
 #pragma once
-// The reference of an asset to another one, in its own or in another document. The assets create, count and delete
-// these. One with a target locks it and its document, so that neither closes.
+// The reference of an asset to another asset, in its own or in another document. Assets create, count and delete these
+// references. While the target is loaded, the reference locks the target and its document, so that neither closes.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <atomic>
@@ -20,7 +20,7 @@ public:
   const boost::uuids::uuid& targetAssetGuid() const { return m_targetAssetGuid; }
   const std::wstring& linkName() const { return m_linkName; }  // empty inside one document
   void linkName(const std::wstring& name);
-  std::shared_ptr<LinkInfo> link() const;  // of that name in the source's document; null when there is none
+  std::shared_ptr<LinkInfo> link() const;  // the link of that name in the source's document; null when there is none
   LinkMgmtType::ELinkType linkType() const { return m_linkType; }
   unsigned useCount() const { return m_useCount; }
   void useCount(unsigned count) { m_useCount = count; }
@@ -30,7 +30,7 @@ public:
   // Tells only whether the target is in the same document. isNull() tells whether it is loaded.
   bool isTargetLoaded() const { return m_linkName.empty(); }
 
-  // What the target was like when the reference was last resolved or saved.
+  // The target's state when the reference was last resolved or saved.
   boost::uuids::uuid toBeSavedTargetRevisionGuid() const { return m_savedTargetRevisionGuid; }
   void lastSavedTargetRevisionGuid(const boost::uuids::uuid& guid) { m_savedTargetRevisionGuid = guid; }
   void updateSavedTargetRevisionGuid();
@@ -50,8 +50,9 @@ private:
   XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
             const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
             const boost::uuids::uuid& savedPhysicalChange);
-  // A copy for the save context of the source. It locks nothing. When the context does not write the target too, the
-  // copy's link goes into the context's manager: that of the original with its attributes, or a new one.
+  // Makes a copy for the save context of the source. The copy locks nothing. When the context doesn't write the target,
+  // the copy gets a link in the context's link manager: a copy of the original's link with its attributes, or a new
+  // one.
   XAssetRef(const XAssetRef& original, const std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   ~XAssetRef();
   XAssetRef(const XAssetRef&) = delete;
@@ -62,7 +63,7 @@ private:
   bool isTargetReadable() const;
 
   std::wstring m_linkName;
-  std::atomic<LinkMgmtType::ELinkType> m_linkType;  // Other threads look at this and the target.
+  std::atomic<LinkMgmtType::ELinkType> m_linkType;  // atomic, as m_pTarget, since other threads read it
   boost::uuids::uuid m_savedTargetRevisionGuid;
   Asset* m_pSource;
   std::atomic<Asset*> m_pTarget = nullptr;

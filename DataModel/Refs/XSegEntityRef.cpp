@@ -33,7 +33,7 @@ namespace {
 constexpr const char* stringTable = "QvDataModel";
 constexpr uint64 nullId = PassiveRefBase::nullId;
 
-// One error that names the file and the document that refers to it.
+// Adds one error that names the file and the document that refers to it.
 void showErrorToUser(const std::wstring& path, const Document* referencing, const std::wstring& message,
                      Status& status) {
   const std::wstring file = LinkUtility::fileName(path);
@@ -49,7 +49,7 @@ void showErrorToUser(const std::wstring& path, const Document* referencing, cons
   status.addError(text);
 }
 
-// Links to local files know no lineage.
+// Whether the link can lead to the document. A link to a local file has no lineage, and may lead to any.
 bool mayLeadTo(LinkInfo& link, const Document* document) {
   const std::wstring lineage = link.lineageId();
   return lineage.empty() ? LinkMgrImpl::leadsTo(link, document) : lineage == document->lineageId();
@@ -79,7 +79,7 @@ XSegEntityRef::XSegEntityRef(Segment* source, const boost::uuids::uuid& document
       m_targetEntityId(entityId),
       m_metaTypeId(metaTypeId) {}
 
-// The guid of a target in the same document is made when somebody asks: hardly anybody does, and it is long.
+// The guid of a target in the same document is made only when it is asked for: that is rare, and the guid is long.
 std::wstring XSegEntityRef::targetAssetGuid() const {
   if (!m_targetAssetGuid.empty() || m_bResolved || !SegmentImpl::isLiveSegment(m_pTargetSegment))
     return m_targetAssetGuid;
@@ -97,7 +97,7 @@ bool XSegEntityRef::isOnlyStored(const Segment& segment, uint64 entityId) {
 bool XSegEntityRef::isTargetLoaded() const {
   if (m_bResolved) return true;
   if (!m_pTargetSegment) return false;
-  // A segment that has closed stays closed, but one of another document may be opened again.
+  // A segment that has closed stays closed. But another document may be opened again, and then has a new segment.
   if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return !isInterDocument();
   if (isOnlyStored(*m_pTargetSegment, m_targetEntityId)) return false;
   return m_pTargetSegment->isBulkLoaded() || !m_pTargetSegment->existsOnDisk();
@@ -121,7 +121,7 @@ unsigned int XSegEntityRef::targetSegmentId() const {
   return SegmentImpl::isLiveSegment(m_pTargetSegment) ? m_pTargetSegment->id() : m_targetSegmentId;
 }
 
-// While another thread reads the segment, its entities are there but not yet whole.
+// Null while another thread loads the segment: its entities exist already, but are not complete.
 Entity* XSegEntityRef::resolve() {
   if (m_bResolved) return m_pTarget;
   Segment* const segment = findSegment();
@@ -138,15 +138,15 @@ Entity* XSegEntityRef::resolve() {
   return m_pTarget;
 }
 
-// The source's own reference for the link, which leads to the asset.
+// The asset reference by which the source's asset holds the linked asset; null when there is none.
 static XAssetRef* referenceOf(const XSegEntityRef& ref, const Asset* linked) {
   const Asset* const source =
       ref.linkInfo() && SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
   return source ? source->xAssetRef(&ref, linked->guid()) : nullptr;
 }
 
-// Somebody else may have opened the target's document. Then the source's reference has to keep it open, too. False when
-// that would close a cycle.
+// Makes the source's reference keep the target's document open, since somebody else may have opened that. False when
+// this would close a cycle.
 static bool keepOpen(const XSegEntityRef& ref, const Segment& target) {
   if (AutoSaveGate::isBackupThread()) return true;
   XAssetRef* const reference = referenceOf(ref, target.asset());
@@ -248,7 +248,7 @@ void reportLoadFailure(const LoadFailure& failure, const std::wstring& path, con
                   status);
 }
 
-// A local file that was missing is looked for again, and the copy of one that is not open is brought up to date.
+// Looks again for a local file that was missing, and updates the copy of a file that is not open.
 std::wstring findFileOfLink(const std::shared_ptr<LinkInfo>& link) {
   if (link->pathType() == LinkMgmtType::EPathType::eCloudFileItem) return link->resolvedToPath_downloadIfNeeded();
   std::wstring path;
@@ -271,7 +271,8 @@ Document* openTargetOfLink(const std::shared_ptr<LinkInfo>& link, const Document
   return document;
 }
 
-// The source's reference gets the asset as its target, and so keeps it open. Without one the source's document does.
+// Opens the asset and makes it the target of the source asset's reference, which keeps it open. When there is no such
+// reference, the source's document keeps it open.
 Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   const std::shared_ptr<LinkInfo> link = ref.linkInfo();
   Asset* const source = SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
@@ -305,7 +306,8 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   return asset;
 }
 
-// The application sets the first member. When a file is loaded, that becomes the list.
+// Whether the document had that version. The application sets the first member. When the file is loaded, that member
+// becomes the list.
 bool hadVersion(const JSONNode& properties, const std::wstring& urn) {
   if (properties.exists("OldVersionUri") && properties["OldVersionUri"].asIString() == urn) return true;
   if (!properties.exists("OldVersionUris")) return false;
@@ -315,7 +317,7 @@ bool hadVersion(const JSONNode& properties, const std::wstring& urn) {
   return false;
 }
 
-// Finds the document with the uuid that was opened for reference and is of this version, or made from it.
+// Finds a document that was opened for reference, has the uuid, and is of this version or made from it.
 Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, const std::wstring& urn) {
   for (Document* const document : DocumentMgr::get()->documents(uuid)) {
     if (!document || !document->openedForReference()) continue;
@@ -329,17 +331,18 @@ Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, 
 }
 }
 
-// Whether the segment is of an older version, which lacks the target: then the reference goes on waiting. A document
-// that has just been opened learns of the target's id here.
+// Whether the target is missing only because the segment is of an older version. Then the reference goes on waiting. A
+// document that has just been opened learns here which id is awaited.
 bool XSegEntityRef::isAwaitedIn(const Segment& segment) const {
   if (!isInterDocument()) return false;
   segment.impl()->await(m_targetEntityId);
   return segment.impl()->isAwaited(m_targetEntityId);
 }
 
-// This walks over the documents above the source, so a look asks only once the target's segment is loaded.
+// Whether the reference to this target would close a cycle of documents. This walks over the documents above the
+// source, so it is asked only once the target's segment is loaded.
 bool XSegEntityRef::wouldCloseCycle(const Segment& target) const {
-  if (&target == m_pTargetSegment) return false;  // The reference keeps it open.
+  if (&target == m_pTargetSegment) return false;  // the segment is kept open already
   const XAssetRef* const reference = referenceOf(*this, target.asset());
   return reference && !reference->target() && reference->source()->impl()->isRefdBy(target.asset());
 }
@@ -362,11 +365,10 @@ Segment* XSegEntityRef::findSegment() const {
   QV_CHECK(!m_targetAssetGuid.empty());
   const Asset* asset = document->findInAllAsset(fromString(m_targetAssetGuid));
   const XAssetRef* const reference = asset ? referenceOf(*this, asset) : nullptr;
-  if (reference && reference->target())
-    asset = reference->target();  // The link may have been led to another file since.
+  if (reference && reference->target()) asset = reference->target();  // the link may lead to another file by now
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!segment || isAwaitedIn(*segment)) return nullptr;
-  // Until the source's own reference is there and keeps the target open, the link may still be led elsewhere.
+  // The segment is remembered only when the target is kept open. Until then the link may still be led to another file.
   const bool isKeptOpen = reference ? reference->target() != nullptr : !m_pLinkInfo;
   if (isKeptOpen && !AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;

@@ -13,13 +13,14 @@ class LinkInfo;
 class Segment;
 class Status;
 
-// Below 0, 0 or above it. Pointers have an order as well.
+// Negative when a comes first, 0 when they are equal, else positive. This also orders pointers.
 template <class T>
 int compareForOrder(const T& a, const T& b) {
   return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1;
 }
 
-// Owned by one reference. Once the target is found, what describes it goes, and this is a plain pointer.
+// Each object is owned by one reference. Once the target is found, the description is dropped and only the pointer to
+// the target stays.
 class XSegEntityRef {
 public:
   XSegEntityRef(Segment* targetSegment, uint64 entityId);  // in a document that is open
@@ -28,22 +29,22 @@ public:
   XSegEntityRef(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
 
-  // These look only at what is in memory. The segment is there also while the entity is deleted.
+  // These look only at what is in memory. The segment is found even while the entity is deleted.
   Segment* targetSegment(bool find) const;
   Entity* resolve();
-  // For a strong reference, whose asset then keeps the target's document open. Null also while another thread has that
-  // document.
+  // Resolves a strong reference, and makes the source's asset keep the target's document open. Also null while another
+  // thread has that document.
   Entity* resolveToOwn();
-  // May open the document for reference and load the asset. A deleted entity is no error; an entity that only a later
-  // version of the document has is one.
+  // May open the document for reference and load the asset. When the entity is deleted, that is no error. It is an
+  // error when only a later version of the document has the entity.
   void loadTarget(Status& status);
 
   bool isTargetLoaded() const;
   bool isNull() const;  // it can reach no target
   bool isNotNull() const { return !isNull(); }
   bool isInterDocument() const;
-  // Whether the loaded segment may lack the entity only because its class is unknown here. Then the reference stays as
-  // it is, for whoever knows the class.
+  // Whether the entity may be missing in the loaded segment only because its class is unknown here. Then the reference
+  // stays as it is, for programs that know the class.
   static bool isOnlyStored(const Segment& segment, uint64 entityId);
   bool isUptoDate();
 
@@ -54,10 +55,11 @@ public:
   std::wstring targetAssetGuid() const;
   unsigned int targetSegmentId() const;
   uint64 targetEntityId() const;
-  uint64 missingEntityId() const { return m_targetEntityId; }  // the target's id, also while no such entity exists
+  uint64 missingEntityId() const { return m_targetEntityId; }  // the target's id, even if no such entity exists
   const std::string& metaTypeId() const { return m_metaTypeId; }
 
-  void acceptsTarget(bool (*test)(Entity*)) { m_acceptsTarget = test; }  // others count as missing
+  // A target that fails the test counts as missing.
+  void acceptsTarget(bool (*test)(Entity*)) { m_acceptsTarget = test; }
   void setResolvedTarget(Entity* target);
   void reset(Segment* targetSegment, uint64 entityId);
 
@@ -76,9 +78,9 @@ private:
   std::wstring m_targetDocUrn;
   std::wstring m_targetAssetGuid;
   unsigned int m_targetSegmentId = 0;
-  mutable Segment* m_pTargetSegment = nullptr;  // a cache, once it is known
+  mutable Segment* m_pTargetSegment = nullptr;  // a cache; null until the segment is known
   uint64 m_targetEntityId;
-  Entity* m_pTarget = nullptr;  // not counted
+  Entity* m_pTarget = nullptr;  // takes no count
   std::string m_metaTypeId;
   bool m_bResolved = false;
   bool (*m_acceptsTarget)(Entity*) = nullptr;

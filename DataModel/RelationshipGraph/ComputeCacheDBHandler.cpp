@@ -30,13 +30,14 @@ void logFailedUpdate(const std::string& reason) {
   logDatabaseFailure("[XRefBUComputeCache] Failed to update database, SQL Error code: " + reason);
 }
 
-// The file only spares work, so one that is of no use goes; the next write makes a new one.
+// Deletes a damaged database file. The next write makes a new one, and only spared work is lost.
 void removeUseless(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
   logDatabaseFailure("[XRefBUComputeCache] The damaged database is removed: " + database.errorMessage());
   boost::filesystem::remove(file);
 }
 
-// After a failed write: damage shows in many ways. False when the file was only locked, or the disk full.
+// Deletes the file after a failed write, since damage shows in many ways. When the file was only locked, or the disk
+// full, the file stays and the answer is false.
 bool removeIfUseless(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
   const int result = sqlite3_errcode(database.handle());
   if (result == SQLITE_BUSY || result == SQLITE_LOCKED || result == SQLITE_FULL) return false;
@@ -44,7 +45,8 @@ bool removeIfUseless(const SQLite::ScopedDatabase& database, const boost::filesy
   return true;
 }
 
-// A missing or damaged file claims nothing. Throws when the file stays locked.
+// Whether the file says that the copy has results. A missing or damaged file says nothing. Throws when the file stays
+// locked.
 bool fileClaimsResults(const boost::filesystem::path& file, const std::wstring& hash) {
   if (boost::system::error_code error; !boost::filesystem::exists(file, error)) return false;
   SQLite::ScopedDatabase database(file, /*log*/ {});
@@ -58,13 +60,14 @@ bool fileClaimsResults(const boost::filesystem::path& file, const std::wstring& 
   return false;
 }
 
-// Answers the hashes whose rows are in the file now; no value when the file was useless and is gone.
+// Writes the rows, and answers the hashes whose rows are in the file now. No value when the file was damaged and has
+// been deleted.
 std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashes& hashes, bool saved) {
   boost::filesystem::create_directories(file.parent_path());
   SQLite::ScopedDatabase database(file, /*log*/ {});
   if (!QV_CHECK(database.handle(), noConnection)) return Hashes();
-  // Many copies may be made anew at once, so none waits for the disk. A crash of the machine may bring back a row, but
-  // the bytes of the copy tell that it has no results; or it may damage the file, which only spares work.
+  // Many copies may be recorded as new at once, so these writes don't wait for the disk. A crash of the machine may
+  // then bring back an old row, but the bytes of the copy itself tell that it has no results.
   if (!saved) database.execute("PRAGMA synchronous = OFF");
   auto transaction = database.beginTransaction();
   if (!database.execute(
@@ -167,7 +170,7 @@ bool ComputeCacheDBHandler::isBUComputeSaved(const std::wstring& hash) {
   return found != m_saved.end() && found->second;
 }
 
-// The file is asked, not the memory: that lacks what another instance has written since the load.
+// Asks the file rather than the memory, which lacks what another instance has written since the load.
 bool ComputeCacheDBHandler::forgetResults(const std::wstring& hash) {
   waitForLoad();
   try {

@@ -10,21 +10,21 @@
 namespace Qv {
 // Knows which computed copies hold the results of a compute, by the hashes that name their folders. It keeps this in
 // memory and in the SQLite file "ComputeCache.sqlite" in the cloud cache; without a cloud cache nothing is kept. Any
-// thread may use it. Whatever asks or changes it first waits for a running load, or makes the first load itself.
+// thread may use it. Each question and each change first waits for a running load, or makes the first load itself.
 // Failures of the database are logged and never thrown. A damaged file is replaced at the next change.
 class ComputeCacheDBHandler {
 public:
   static ComputeCacheDBHandler* get();
-  static boost::filesystem::path databasePath();  // Empty without a cloud cache.
+  static boost::filesystem::path databasePath();  // empty without a cloud cache
   ~ComputeCacheDBHandler();
 
-  // Starts to load the file on a thread of its own. Hashes that are in memory keep their flags.
+  // Starts to load the file on a thread of its own. Hashes that are already in memory keep their flags.
   void readDatabase();
   bool isBUComputeSaved(const std::wstring& hash);
-  // Records that the computed copy is about to be made anew from its original, without results. False when the
-  // file could not be written, or stays locked, and so may still say otherwise.
+  // Records that the computed copy is about to be made anew from its original, without results. When the answer is
+  // false, the file could not be written or stayed locked, and may still say that there are results.
   [[nodiscard]] bool forgetResults(const std::wstring& hash);
-  void reset();  // Empties the memory, not the file.
+  void reset();  // empties the memory, not the file
   std::wstring toString();
 
 private:
@@ -35,7 +35,7 @@ private:
   void _readDatabase(const boost::filesystem::path&);
   bool updateDatabase(const std::vector<std::wstring>& hashes, bool saved = true);  // false: not all were written
 
-  std::mutex m_loadMutex;  // guards the two below; the loader itself never takes it
+  std::mutex m_loadMutex;  // guards the two members below; the loader itself never takes it
   std::thread m_loader;
   bool m_bLoadStarted = false;
 

@@ -32,15 +32,16 @@
 namespace Qv {
 namespace {
 constexpr const char* threadName = "XRefBUComputeCache: Save";
-constexpr std::size_t copiesAtOnce = 16;  // packages that wait in memory to be written side by side
+constexpr std::size_t copiesAtOnce = 16;  // so many packages wait in memory to be written side by side
 
 using FileTime = std::filesystem::file_time_type;
-constexpr FileTime neverKept = FileTime::max();  // later than all others, so it holds for whatever depends on the file
+// Later than any other time, so all documents that depend on the file get it, too.
+constexpr FileTime neverKept = FileTime::max();
 
 struct Candidate {
   Document* document;
   std::wstring hash;
-  FileTime lastChange{};  // of the document's own original or of any below it
+  FileTime lastChange{};  // the last change of the document's own original, or of one below it
   bool referencesOthers = false;
 };
 
@@ -49,9 +50,9 @@ FileTime timeOf(const std::wstring& file) {
   return std::filesystem::last_write_time(ToHString(file), error);
 }
 
-// The copies that are open had the times of their originals when they were opened. A design may be derived from one
-// that isn't open. What was computed with unsaved edits or without a missing part is not kept: the edits may be
-// dropped, and the part may come back with its old time.
+// Finds when each document, or one below it, was last changed. An open copy has the time that its original had at the
+// open. For a derived design that isn't open, the time of its file counts. Documents with unsaved edits or missing
+// parts get neverKept: the edits may be dropped, and the part may come back with its old time.
 void findLastChanges(const std::vector<Document*>& sortedDocuments, std::vector<Candidate>& candidates) {
   std::unordered_map<const Document*, FileTime> times;
   for (const Document* const document : sortedDocuments) {
@@ -71,8 +72,8 @@ void findLastChanges(const std::vector<Document*>& sortedDocuments, std::vector<
   for (Candidate& candidate : candidates) candidate.lastChange = times[candidate.document];
 }
 
-// The documents that have results to keep. Plain copies and those of a context are shared with other uses, and a
-// document that references no others has nothing to compute.
+// The documents that have results to keep. Plain copies and the copies of a context are left out, since they are used
+// for other things, too. So are documents that reference no others, since they have nothing to compute.
 std::vector<Candidate> documentsToSave(Document* top) {
   std::vector<Document*> documents;
   Utility::getTopologicallySortedChildren(top, documents);
@@ -100,8 +101,8 @@ std::vector<Candidate> documentsToSave(Document* top) {
   return candidates;
 }
 
-// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup. Another
-// thread that takes the document meanwhile waits, and one that has it already keeps it from being saved.
+// Saves one document into its own file. The file is replaced as a whole or not at all, so it needs no backup. A thread
+// that wants to take the document meanwhile has to wait. If another thread has the document already, it isn't saved.
 struct ComputedCopy {
   explicit ComputedCopy(const Candidate& candidate)
       : hash(candidate.hash),
@@ -116,8 +117,8 @@ struct ComputedCopy {
     context.read(status);
   }
 
-  // Any thread. The file gets the time of the newest original that the results were made of: one that has changed since
-  // it was opened is still found to be newer.
+  // May run on any thread. The file gets the time of the newest original from which the results were made. So an
+  // original that has changed since it was opened is still found to be newer.
   void write() {
     if (status.isError()) return;
     catchInto(status, L"Got an unknown exception when saving document.", [this] {
@@ -161,7 +162,7 @@ void ComputeCacheMgr::saveBUComputeResults(Document* document) {
                 "[XRefBUComputeCache] Invalid document"))
     return;
   if (ComputeCacheDBHandler::databasePath().empty()) return;
-  const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
+  const AutoSaveDisabler noAutoSave(nullptr);  // no backup may run, since an asset takes part in one save at a time
   std::thread(OS::runNamedThread, threadName, [document, caller = WorksFor::current()] {
     const WorksFor worksFor(caller);
     const Utility::timer timer;

@@ -6,10 +6,10 @@ namespace Qv {
 class Document;
 class Status;
 
-// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. They are
-// valid until a design that they were made of gets a new version, or a file that is newer than all that were used. So
-// nobody notices when a design without versions gets back an older file, or is saved after the clock was set back. To
-// drop all results then, delete the folder "_XRef_/Computed" of the designs while none is open.
+// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. The results
+// are made from several designs. They are valid until one of these gets a new version, or a file that is newer than all
+// files that were used. This can't notice when a design without versions gets back an older file, or is saved after the
+// clock was set back. To drop all results then, delete the folder "_XRef_/Computed" of the designs while none is open.
 class ComputeCacheMgr {
 public:
   static ComputeCacheMgr* get();
@@ -18,10 +18,11 @@ public:
   // records their hashes; a hash that is recorded already is skipped. The documents keep their change state. A document
   // that cannot be written is logged, its copy stays as it was and its hash is not recorded. Results that were made
   // with unsaved edits of another design, or while a part was missing, are not kept. Nothing happens while the compute
-  // cache is switched off, or without a cloud cache. UI thread; it waits for a thread that does the work.
+  // cache is switched off, or without a cloud cache. Call this on the UI thread, which waits while another thread does
+  // the work.
   void saveBUComputeResults(Document*);
 
-  // The flag is only kept: the caller always waits for the save.
+  // The flag is only stored: the caller always waits for the save.
   bool saveInBackgroundThread() const { return m_bSaveInBackgroundThread; }
   void saveInBackgroundThread(bool inBackground) { m_bSaveInBackgroundThread = inBackground; }
 

@@ -1,5 +1,6 @@
-// RelationshipGraphUtility's graph through a chain of documents, down to one that is edited in place: each lineage gets
-// a graph of its own, whose root then replaces that lineage's node in the graph before it.
+// RelationshipGraphUtility's graph through a chain of documents, down to a document that is edited in place. Each
+// lineage of the chain gets a graph of its own. The root of that graph then replaces the lineage's node in the graph
+// before it.
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -20,12 +21,12 @@ std::vector<Document*> openDocumentsOf(const std::string& lineage) {
   return documents;
 }
 
-// A response of the service that is no success replaces the given one.
+// Gets the graph of the lineage. The response is replaced only when the service doesn't report success.
 std::shared_ptr<RelationshipGraph> graphOfLineage(const std::string& lineage, bool downloadFiles,
                                                   OperationResponseInfo& response) {
   const std::vector<Document*> documents = openDocumentsOf(lineage);
   for (auto document = documents.rbegin(); document != documents.rend(); ++document)
-    if (!(*document)->isCloud() || (*document)->path().empty())  // the service doesn't have it
+    if (!(*document)->isCloud() || (*document)->path().empty())  // the service doesn't have the document
       return RelationshipGraphUtility::createRG(*document, /*followDerived*/ true);
 
   RelationshipGraphParams params;
@@ -38,7 +39,7 @@ std::shared_ptr<RelationshipGraph> graphOfLineage(const std::string& lineage, bo
   return graph;
 }
 
-// Takes the first graph of the lineage out of the list, so that none is ever spliced below itself.
+// Takes the first graph of the lineage out of the list, so that no graph is put below itself.
 std::shared_ptr<RelationshipGraph> takeGraph(std::vector<std::shared_ptr<RelationshipGraph>>& graphs,
                                              const std::string& lineage) {
   for (std::shared_ptr<RelationshipGraph>& graph : graphs)
@@ -47,7 +48,8 @@ std::shared_ptr<RelationshipGraph> takeGraph(std::vector<std::shared_ptr<Relatio
   return nullptr;
 }
 
-// The graph may not know of a link that the user has made since the parent was saved.
+// Finds the relationship in the graph, or makes one from the open documents: the user may have made the link since the
+// parent was saved.
 std::shared_ptr<GDX::Relationship> relationshipToLineage(const std::shared_ptr<DocumentNode>& parent,
                                                          const std::string& lineage) {
   if (const auto child = RelationshipGraphUtility::findDirectChildNode(parent, lineage))
@@ -60,7 +62,8 @@ std::shared_ptr<GDX::Relationship> relationshipToLineage(const std::shared_ptr<D
   return nullptr;
 }
 
-// The lower documents are spliced first, since the hash of a node, and so its computed copy, depends on them.
+// Replaces the nodes from the lower end of the chain upwards, since the hash of a node, and so its computed copy,
+// depends on the nodes below.
 void buildCustomisedRelationshipGraph(std::vector<std::shared_ptr<RelationshipGraph>>& graphs,
                                       std::queue<std::string>& chain, const std::shared_ptr<DocumentNode>& parent) {
   if (chain.empty()) return;

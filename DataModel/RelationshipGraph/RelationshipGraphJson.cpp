@@ -15,7 +15,7 @@
 
 namespace Qv {
 namespace {
-// The names of an enumeration's values, from 0 on; any other text is read as 0.
+// Reads an enumeration from the names of its values, which count from 0. Any other text is read as 0.
 template <class Enumeration>
 Enumeration readEnumeration(const JSONRef& json, std::initializer_list<std::string_view> names) {
   const auto found = std::find(names.begin(), names.end(), json.asHString());
@@ -37,7 +37,7 @@ std::wstring readCachePath(const JSONRef& json) {
   return leavesCache ? std::wstring() : cache + L'/' + path;
 }
 
-// A graph and a node are made of the same four values.
+// Makes a graph or a node. Both are made from the same four values.
 template <class GraphOrNode>
 std::shared_ptr<GraphOrNode> makeFromJson(const JSONRef& json) {
   if (!json.exists("docIdentifier")) return nullptr;

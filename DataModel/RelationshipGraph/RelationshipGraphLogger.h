@@ -6,8 +6,8 @@
 #include <string>
 
 namespace Qv {
-// The trace of the work with relationship graphs, off at the start. Its lines go to Utility::outputMessage. Any thread
-// may write to it.
+// The log of the work with relationship graphs. It is off at the start. Its lines go to Utility::outputMessage. Any
+// thread may write to it.
 class RelationshipGraphLogger {
 public:
   static void enableLogging(bool verbose);

@@ -5,22 +5,23 @@
 #include <mutex>
 
 namespace Qv {
-// Gets graphs from the application's service, DocDataPlugins. It lists each of them until its document closes, but
-// keeps none alive. Any thread may use it.
+// Gets graphs from the application's service, DocDataPlugins. The manager lists each graph until its document closes,
+// but keeps none alive. Any thread may use it.
 class RelationshipGraphMgr : public DocumentEventSite {
 public:
   static RelationshipGraphMgr* get();
   ~RelationshipGraphMgr() override;
 
-  // The id is a lineage's or a version's. The parameters are completed in place: they get the default composition if
-  // they have none, and the version if the id names one. The graph is listed and announced unless they say
-  // noReadyEvent. It is empty when the service has none, and then the response never says success.
+  // Asks the service for a graph. The id is a lineage's or a version's. The parameters are completed in place: they get
+  // the default composition if they have none, and the version if the id names one. The graph is listed and announced
+  // unless the parameters say noReadyEvent. When the service has no graph, the answer is empty, and the response never
+  // says success.
   std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> create(const std::string& documentId,
                                                                               RelationshipGraphParams&);
   // The graph of an open document, from its links; it is neither listed nor announced. The last flag has no effect.
   std::shared_ptr<RelationshipGraph> create(Document*, bool followDerived, bool);
 
-  std::vector<std::shared_ptr<RelationshipGraph>> getRelationshipGraphs();  // Those still alive, the oldest first.
+  std::vector<std::shared_ptr<RelationshipGraph>> getRelationshipGraphs();  // those still alive, the oldest first
 
 private:
   RelationshipGraphMgr();

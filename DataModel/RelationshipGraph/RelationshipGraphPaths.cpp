@@ -28,7 +28,8 @@ void checkLineageOf(const GDX::Relationship& relationship) {
   QV_CHECK(!relationship.lineageId().empty() || !relationship.toUrn().empty(), "!lineageID.empty()");
 }
 
-// Answers isBUComputeNeededForOAL for all nodes of a graph at once: the need spreads upwards from the marks.
+// Answers isBUComputeNeededForOAL for all nodes of a graph at once. A node that is marked passes the need on to all
+// nodes above it.
 NodeSet nodesThatNeedCompute(const std::shared_ptr<DocumentNode>& root) {
   std::unordered_map<const DocumentNode*, std::vector<const DocumentNode*>> parents;
   std::vector<const DocumentNode*> found;
@@ -66,7 +67,7 @@ bool isCopyOfKind(const std::wstring& path, bool computed) {
 
 void traceRepair(const std::string& text) { AppLogMgr::appLog(AppLogMgr::eTrace, text); }
 
-// False when the node has no hash; then nothing below it is repaired either.
+// Gives the node its copy. False when the node has no hash; then the nodes below it aren't repaired either.
 bool repairNode(const std::shared_ptr<DocumentNode>& node, bool needsCompute, LastChanges& changes) {
   if (node->isTopNode()) return true;
   bool isSaved = false;
@@ -112,7 +113,7 @@ void RelationshipGraphUtility::repairFilePaths(Node root) {
   const NodeSet needCompute = nodesThatNeedCompute(root);
   LastChanges changes(root);
   NodeSet met;
-  std::vector<Node> parents;  // repaired themselves, but not their relationships yet
+  std::vector<Node> parents;  // nodes that have their copy, but whose relationships lack the paths
   const auto repair = [&](const Node& node) {
     if (met.insert(node.get()).second && repairNode(node, needCompute.contains(node.get()), changes))
       parents.push_back(node);

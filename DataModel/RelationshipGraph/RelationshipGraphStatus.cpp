@@ -1,4 +1,4 @@
-// What RelationshipGraphUtility knows about being out of date.
+// RelationshipGraphUtility's questions about what is out of date.
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/Impl/ChildrenByLineage.h"
@@ -27,8 +27,8 @@ bool isItselfOutOfDate(const std::shared_ptr<DocumentNode>& node) {
          EOutOfDateType::eOutOfDate;
 }
 
-// Compares the graph of an open document with the cloud's. Each pair of nodes is compared once, and its answer is kept
-// for the other parents that lead to it.
+// Compares the graph of an open document with the cloud's. Each pair of nodes is compared once. Its answer is kept,
+// since several parents may lead to the pair.
 class OutOfDateDocuments {
 public:
   using Node = std::shared_ptr<DocumentNode>;
@@ -57,8 +57,8 @@ public:
 private:
   struct Level {
     const Document* document;
-    bool* differs;                                // its answer so far
-    std::vector<std::pair<Node, Node>> children;  // the open ones that the cloud's node has too
+    bool* differs;                                // the answer so far, in m_answers
+    std::vector<std::pair<Node, Node>> children;  // the open children that the cloud's node has, too
     std::size_t next = 0;
   };
 

@@ -36,7 +36,7 @@ std::shared_ptr<RelationshipGraph> RelationshipGraphUtility::findGraph(const std
 
 std::shared_ptr<RelationshipGraph> RelationshipGraphUtility::findGraph(const Document* document) {
   const std::vector<Graph> graphs = RelationshipGraphMgr::get()->getRelationshipGraphs();
-  if (graphs.empty()) return nullptr;  // every close asks
+  if (graphs.empty()) return nullptr;  // a quick answer, since every close asks
   const std::string documentId = getDocIDFromDocumentPtr(document);
   for (const Graph& graph : graphs)
     if (graph->getRootNode()->uniqueId() == documentId) return graph;
@@ -64,12 +64,13 @@ std::shared_ptr<LinkInfo> RelationshipGraphUtility::getLinkInfoFromRelationship(
   const auto status = static_cast<LinkInfo::ELinkStatus>(relationship->status());
   const bool isUnresolved = status == LinkInfo::ELinkStatus::eUnresolved;
   FileCacheFolder fileCache;
-  if (LinkUtility::isVersionURI(relationship->toUrn())) link->versionUrn(toUrn);  // it may be a lineage or a path
+  // The text may also be a lineage or a path.
+  if (LinkUtility::isVersionURI(relationship->toUrn())) link->versionUrn(toUrn);
   if (isUnresolved || fileCache.contains(relationship->toPath())) link->toPath(relationship->toPath());
   if (fileCache.contains(relationship->fromPath())) link->fromPath(relationship->fromPath());
   link->resolvedToPath(ToIString(relationship->resolvedToPath()));
-  // A resolved path makes a link fully resolved, but that of an unresolved relationship is left over from the time when
-  // it was resolved.
+  // A resolved path makes a link fully resolved. But an unresolved relationship may still have the path from the time
+  // when it was resolved, so it keeps its own status.
   if (isUnresolved || relationship->resolvedToPath().empty()) link->status(status);
   link->lineageId(relationship->lineageId());
   for (const auto& [key, value] : relationship->attributes()) link->addAttribute(key, value);

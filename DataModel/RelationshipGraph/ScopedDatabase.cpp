@@ -45,14 +45,15 @@ ScopedDatabase::ScopedStatement::ScopedStatement(ScopedDatabase& database, const
   if (database.runWithRetry(prepare) != SQLITE_OK) database.log(AppLogLevel::eWarning, database.errorMessage());
 }
 
-// Never retried: it answers "busy" when the last step did, but the statement is gone all the same.
+// This needs no retry. It may repeat the "busy" of the last step, but always frees the statement.
 ScopedDatabase::ScopedStatement::~ScopedStatement() { sqlite3_finalize(m_pHandle); }
 
 int ScopedDatabase::ScopedStatement::step() {
   return m_database.runWithRetry([this] { return sqlite3_step(m_pHandle); });
 }
 
-// A plain BEGIN would take its lock only at the first write, where waiting for it can deadlock two connections.
+// A plain BEGIN would take the lock only at the first write. Two connections that wait for it then can block each
+// other.
 ScopedDatabase::ScopedTransaction::ScopedTransaction(ScopedDatabase& database) : m_database(database) {
   database.execute("BEGIN IMMEDIATE TRANSACTION");
 }
@@ -60,7 +61,7 @@ ScopedDatabase::ScopedTransaction::ScopedTransaction(ScopedDatabase& database) :
 ScopedDatabase::ScopedTransaction::~ScopedTransaction() {
   try {
     if (m_bActive) m_database.execute("ROLLBACK");
-  } catch (const DatabaseBusyException&) {}  // it is logged, and closing the connection rolls back too
+  } catch (const DatabaseBusyException&) {}  // logged already; closing the connection rolls back, too
 }
 
 bool ScopedDatabase::ScopedTransaction::commit() {

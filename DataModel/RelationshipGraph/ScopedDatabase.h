@@ -1,6 +1,6 @@
 #pragma once
-// A connection to an SQLite database, with its statements and transactions. Each ends with its scope, so declare them
-// in the order database, transaction, statement. They belong to the thread that made them.
+// A connection to an SQLite database, with its statements and transactions. Each object ends with its scope, so declare
+// them in the order database, transaction, statement. They belong to the thread that made them.
 #include <boost/filesystem/path.hpp>
 #include <functional>
 #include <stdexcept>
@@ -25,7 +25,7 @@ public:
     ScopedStatement(const ScopedStatement&) = delete;
     ScopedStatement& operator=(const ScopedStatement&) = delete;
     virtual ~ScopedStatement();
-    sqlite3_stmt* handle() const { return m_pHandle; }  // Null when the statement could not be prepared.
+    sqlite3_stmt* handle() const { return m_pHandle; }  // null when the statement could not be prepared
     int step();                                         // SQLite's result, after waiting for a busy database.
 
   private:
@@ -35,7 +35,7 @@ public:
     sqlite3_stmt* m_pHandle = nullptr;
   };
 
-  class ScopedTransaction {  // It is rolled back unless commit was called.
+  class ScopedTransaction {  // it is rolled back unless commit was called
   public:
     ScopedTransaction(const ScopedTransaction&) = delete;
     ScopedTransaction& operator=(const ScopedTransaction&) = delete;
@@ -51,18 +51,18 @@ public:
     bool m_bActive = true;
   };
 
-  // Opens the file, or creates it. A file that cannot be opened shows at the first statement. The log may be empty.
+  // Opens the file, or creates it. When that fails, the first statement fails. The log function may be empty.
   ScopedDatabase(const boost::filesystem::path&, Log);
   ScopedDatabase(const ScopedDatabase&) = delete;
   ScopedDatabase& operator=(const ScopedDatabase&) = delete;
   virtual ~ScopedDatabase();
 
-  sqlite3* handle() const { return m_pHandle; }  // Null only when SQLite had no memory for it.
+  sqlite3* handle() const { return m_pHandle; }  // null only when SQLite had no memory for it
   ScopedStatement prepare(const std::string& sql) { return ScopedStatement(*this, sql); }
-  ScopedTransaction beginTransaction() { return ScopedTransaction(*this); }  // It takes the write lock at once.
+  ScopedTransaction beginTransaction() { return ScopedTransaction(*this); }  // it takes the write lock at once
   bool execute(const char* sql);                                             // A failure is logged.
-  // Repeats the call while it answers SQLITE_BUSY, and answers its result. After 5.5 seconds of waiting it throws a
-  // DatabaseBusyException; so may all the operations here, except the destructors.
+  // Calls the function again as long as it answers SQLITE_BUSY, and answers its last result. After 5.5 seconds of
+  // waiting it throws a DatabaseBusyException. All operations here may throw that, except the destructors.
   int runWithRetry(const std::function<int()>& call);
   std::string errorMessage() const;
 

@@ -1,11 +1,12 @@
 #pragma once
-// How the requests that are made within a scope mark their assets. For the thread that edits the documents.
+// Sets how the requests that are made within a scope mark their assets. Only the thread that edits the documents uses
+// this.
 #include "DataModel/Request/ChangeType.h"
 
 #include <optional>
 
 namespace Qv {
-// While several live at the same time, only the first has an effect. Without any, requests make their assets dirty.
+// While several of these exist, only the first has an effect. While there is none, requests make their assets dirty.
 class CurrentChangeBehavior {
 public:
   explicit CurrentChangeBehavior(EChangeType type = EChangeType::eDirty);
@@ -22,8 +23,8 @@ private:
   EChangeType m_type;
 };
 
-// Changes the type of the current behaviour, if there is one. A behaviour of another type than eDirty can't become that
-// one: it becomes eSmudge instead. The type eClean is refused.
+// Changes the type of the current behaviour, if there is one. A behaviour can't go from another type back to eDirty: it
+// becomes eSmudge instead. The type eClean is refused.
 class ScopedChangeBehavior {
 public:
   explicit ScopedChangeBehavior(EChangeType type);

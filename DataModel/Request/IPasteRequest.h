@@ -29,7 +29,7 @@ public:
   virtual void onPastePath(const ObjectPath& path) = 0;
 
 protected:
-  // What the two flags mean is up to the subclass.
+  // The subclass decides what the two flags mean.
   IPasteRequest(Asset* asset, const std::vector<ObjectPath>& pastePaths, const ObjectPath& sinkPath, bool firstFlag,
                 bool secondFlag);
   ~IPasteRequest() override = default;

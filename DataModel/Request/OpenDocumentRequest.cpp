@@ -10,7 +10,8 @@
 
 namespace Qv {
 namespace {
-// Answers the path of the root document, or an empty one with an error.
+// Unpacks the archive and answers the path of its root document. After an error, which the status tells, the path is
+// empty.
 std::wstring unpack(ExportedDistributedDesignFile& archive, const std::wstring& file, Status& status) {
   std::wstring root;
   catchInto(status, L"Got an unknown exception when unpacking an archive.",
@@ -24,7 +25,8 @@ std::wstring unpack(ExportedDistributedDesignFile& archive, const std::wstring& 
 void OpenDocumentRequest::execute(Status& status) {
   ExportedDistributedDesignFile archive(m_path);
   const std::wstring path = archive.isValid() ? unpack(archive, m_path, status) : m_path;
-  const std::shared_ptr<ArchiveFolder> unpacked = archive.folder();  // it goes at the end, unless a document holds it
+  // The folder is deleted at the end of this function, unless a document holds it.
+  const std::shared_ptr<ArchiveFolder> unpacked = archive.folder();
   m_pDocument = archive.isValid() && path.empty()
                     ? nullptr
                     : DocumentMgr::get()->open(path, /*noUI*/ !m_bWithUI, /*noGraphics*/ !m_bWithUI, status, nullptr);

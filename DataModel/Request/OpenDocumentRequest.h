@@ -16,6 +16,6 @@ public:
 private:
   std::wstring m_path;
   Document* m_pDocument = nullptr;
-  bool m_bWithUI;  // and with graphics
+  bool m_bWithUI;  // also decides whether graphics are made
 };
 }

@@ -23,7 +23,8 @@ RenameRequest* RenameRequest::make(Asset* asset, std::vector<IRenameTarget*> tar
   request->m_targets.reserve(targets.size());
   for (IRenameTarget* const target : targets) {
     const Entity* const entity = interfaceOf<Entity>(target);
-    const bool isEntity = interfaceOf<IRenameTarget>(entity) == target;  // and no helper of one
+    // False when the target is only a helper of the entity.
+    const bool isEntity = interfaceOf<IRenameTarget>(entity) == target;
     request->m_targets.push_back(isEntity ? Target{entity, nullptr} : Target{nullptr, target});
   }
   return request;

@@ -5,9 +5,9 @@
 #include "Platform/Objects/ObjectPath.h"
 
 namespace Qv {
-// Gives each target the name at the same position, as it is. A target that is null or cannot be renamed is passed over,
-// and lists of different lengths rename nothing; neither is an error. The request keeps no target alive: an entity that
-// has been deleted meanwhile is passed over too, and any other object must outlive the request's runs.
+// Gives each target the name at the same position in the list, unchanged. A target that is null or can't be renamed is
+// skipped. Lists of different lengths rename nothing. Neither is an error. The request keeps no target alive: an entity
+// that has been deleted meanwhile is skipped, too, and any other object must outlive the request's runs.
 class RenameRequest : public Request {
 public:
   // The caller owns the result. The target of a path is its leaf.

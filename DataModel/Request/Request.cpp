@@ -89,7 +89,7 @@ void Request::clearQueuedRequests() {
 
 // ---- steps ----
 
-// The steps will queue their follow-ups again, and those that a failed run has left would run beside them.
+// Deletes the follow-ups that a failed run has left: the steps queue theirs again, and both would run.
 void Request::beginRun() {
   const std::vector<Request*> leftOver = std::exchange(m_queuedByRun, {});
   for (Request* const followUp : leftOver) m_queuedRequests.erase(std::ranges::find(m_queuedRequests, followUp));

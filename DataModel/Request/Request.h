@@ -22,42 +22,42 @@ public:
   // Deletes the request with the follow-ups that it still owns. It must not be called while the request runs.
   void destroy();
 
-  // The entries. The assets are not owned. An entry of the type eClean marks nothing, and one that smudges is not for
-  // an edit of the user, which might never be saved (EChangeType). asset() is that of the first entry, and an index
-  // past the end throws std::out_of_range.
+  // The entries, each an asset with its type. The assets are not owned. An entry of the type eClean marks nothing. An
+  // edit of the user must not have the type eSmudge, since it might never be saved (see EChangeType). asset() is the
+  // asset of the first entry. An index past the end throws std::out_of_range.
   Asset* asset() const { return m_entries.empty() ? nullptr : assetAt(0); }
   unsigned int assets() const { return static_cast<unsigned int>(m_entries.size()); }
   Asset* assetAt(unsigned int index) const { return m_entries.at(index).asset.address(); }
-  Asset* openAssetAt(unsigned int index) const;  // Null past the end, and for an asset that has been closed.
+  Asset* openAssetAt(unsigned int index) const;  // null past the end, and for an asset that has been closed
   EChangeType changeType(unsigned int index) const { return m_entries.at(index).type; }
   bool smudgesAt(unsigned int index) const { return changeType(index) == EChangeType::eSmudge; }
-  // A request whose first entry smudges runs without any question to the document-management handlers.
+  // When the first entry smudges, the request runs without asking the document-management handlers.
   bool smudges() const { return !m_entries.empty() && smudgesAt(0); }
   void smudges(bool smudge) { updateChangeType(smudge ? EChangeType::eSmudge : EChangeType::eDirty); }
-  void updateChangeType(EChangeType type);        // Sets the type of all entries.
-  void smudgeAsset(Asset* asset);                 // Nothing happens when it has no entry.
-  void addAsset(Asset* asset);                    // The type is that of the CurrentChangeBehavior.
-  void addAsset(Asset* asset, EChangeType type);  // An asset that has an entry only gets the new type.
+  void updateChangeType(EChangeType type);        // sets the type of all entries
+  void smudgeAsset(Asset* asset);                 // does nothing when the asset has no entry
+  void addAsset(Asset* asset);                    // the type is that of the CurrentChangeBehavior
+  void addAsset(Asset* asset, EChangeType type);  // an asset that already has an entry only gets the new type
   void removeAsset(Asset* asset);
   // Whether the first asset is being edited in place in the document of the second.
   bool isEIPRequest() const;
 
-  // Follow-ups are owned by this request. They run after its steps, unless those fail, and are then deleted. Those that
-  // a failed run has queued are deleted when the next run begins.
+  // Adds a follow-up, which this request then owns. Follow-ups run after the steps of this request, unless a step
+  // fails, and are then deleted. Follow-ups that a failed run has queued are deleted when the next run begins.
   void queueRequest(Request* followUp);
   const std::list<Request*>& queuedRequests() const { return m_queuedRequests; }
   void clearQueuedRequests();
 
-  // The TransactedRequestProcessor asks this before each run, and false fails the run.
+  // The TransactedRequestProcessor calls this before each run. When it answers false, the run fails.
   bool validateInput(Status& status) { return onValidateInput(status); }
-  // Stops nothing by itself: the subclass and the receivers of the event decide what it means.
+  // Notes the cancellation and fires the event. The subclass and the receivers decide what to do about it.
   void cancel();
   std::wstring toString() const { return onToString(); }
-  // False runs the request without revision ids of configurations.
+  // With false, the request runs without revision ids of configurations.
   bool configurationModifyRequest() const { return m_bConfigurationModifyRequest; }
   void configurationModifyRequest(bool modifies) { m_bConfigurationModifyRequest = modifies; }
 
-  // The last run. The processor calls the setters.
+  // The outcome of the last run. Only the processor calls the setters.
   const Status& status() const { return m_status; }
   void status(const Status& status) { m_status = status; }
   bool isPreview() const { return m_bPreview; }
@@ -71,8 +71,9 @@ public:
   bool postExecuteCalled() const { return m_bPostExecuteCalled; }
   bool wasCancelled() const { return m_bCancelled; }
 
-  // To test how callers cope with failures. A run makes six checks, at the start and the end of each step; the check
-  // with this number, counted over all requests from now on, fails. Each call disarms the other countdown.
+  // These make a later run fail, to test how callers cope with that. A run makes six checks, at the start and the end
+  // of each step. The checks are counted over all requests from now on, and the check with the given number fails. Each
+  // call disarms the other countdown.
   static void countdownToBadStatus(unsigned int checks);
   static void countdownToException(unsigned int checks);
   static unsigned int c_countdownToBadStatus;
@@ -83,7 +84,8 @@ protected:
   explicit Request(Asset* asset);
   ~Request() override;
 
-  // A warning or an error from the first step skips the other two. The third runs also when the second has failed.
+  // After a warning or an error in the first step, the other two are skipped. The third step runs even if the second
+  // has failed.
   virtual void onPreExecute(Status&) {}
   virtual void onExecute(Status& status) = 0;  // The edit itself. Errors go into the status.
   virtual void onPostExecute(Status&) {}
@@ -110,7 +112,7 @@ private:
 
   std::vector<Entry> m_entries;
   std::list<Request*> m_queuedRequests;
-  std::vector<Request*> m_queuedByRun;  // those of them that the steps have queued
+  std::vector<Request*> m_queuedByRun;  // the follow-ups that the steps have queued themselves
   Status m_status;
   std::shared_ptr<bool> m_pLifeToken;  // made for the first event that is queued
   bool m_bRunning = false;

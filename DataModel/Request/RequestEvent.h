@@ -9,7 +9,7 @@ namespace Qv {
 class DocumentEvent;
 class Request;
 
-// An event that another thread has queued is dropped when its request is gone before the delivery.
+// Another thread may queue such an event. It is dropped if its request is gone before the delivery.
 class RequestEvent : public Event {
 public:
   explicit RequestEvent(Request* request) : Event(eNone, false), m_pRequest(request) {}
@@ -29,9 +29,9 @@ private:
 class RequestEventSite : public EventSite {
 protected:
   RequestEventSite() = default;
-  virtual void newDocumentAdded(DocumentEvent*) {}  // Only the application fires this.
-  // These come on the UI thread, after the request's own hook of the same name. What a receiver of the first two throws
-  // fails the request, like an exception of that step. A receiver must not destroy the request.
+  virtual void newDocumentAdded(DocumentEvent*) {}  // only the application fires this
+  // These are called on the UI thread, after the request's own hook of the same name. If a receiver of the first two
+  // throws, the request fails, as after an exception of that step. A receiver must not destroy the request.
   virtual void onPreExecute(RequestEvent*) {}
   virtual void onPostExecute(RequestEvent*) {}
   virtual void onCancel(RequestEvent*) {}

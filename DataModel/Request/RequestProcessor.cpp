@@ -18,7 +18,7 @@ std::wstring requestText(const std::string& key, const std::string& defaultText)
   return StringTable::getLocalizedString("QvDataModel", key, defaultText);
 }
 
-// Whether the changes can be made now, and kept where they are meant to be.
+// Whether the assets can be changed now, and the changes saved if that is intended.
 bool canChangeAssets(const Request& request, bool preview, Status& status) {
   for (unsigned int i = 0; i < request.assets(); ++i) {
     const Asset* const asset = request.openAssetAt(i);
@@ -53,7 +53,7 @@ bool isEditPermitted(const Request& request, bool preview, Status& status) {
   return true;
 }
 
-// False when the step has thrown.
+// Runs one step. False when it has thrown.
 template <class Step>
 bool runGuardedStep(Status& outcome, Step step) {
   try {
@@ -67,7 +67,8 @@ bool runGuardedStep(Status& outcome, Step step) {
   return false;
 }
 
-// The configuration utilities may tell the user themselves; the status then counts as reported.
+// Adds the outcome to the caller's status. The configuration utilities may have told the user already; the status is
+// then marked as reported.
 void mergeOutcome(Status& outcome, Status& status) {
   IConfigRulesUtil* const rules = IConfigRulesUtil::get();
   const bool isHandled = rules->hasViolatedRulesAspects() && rules->handleViolatedRulesAspects(outcome);
@@ -75,7 +76,8 @@ void mergeOutcome(Status& outcome, Status& status) {
   if (IConfigMemberUtil::get()->isGenerationCancellationStatus(status) || isHandled) status.reported(true);
 }
 
-// Nothing records the changes of an asset that is not transacting, so it counts as changed.
+// Marks the assets that the request has changed. Nothing records the changes of an asset that is not transacting, so it
+// always counts as changed.
 void markChangedAssets(const Request& request) {
   for (unsigned int i = 0; i < request.assets(); ++i) {
     Asset* const asset = request.openAssetAt(i);
@@ -112,13 +114,13 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   operation.finishedNormally(!request->exceptionThrown());
 }
 
-// False when the steps have taken the request's asset away; nothing is stored in the request then.
+// Runs the three steps. False when they have taken the request's asset away; then nothing is stored in the request.
 bool RequestProcessor::runSteps(Request& request, Status& outcome) {
   request.beginRun();
   bool isExecuted = false, isAssetOpen = true;
   bool hasThrown = !runGuardedStep(outcome, [&] {
     request.preExecute(outcome);
-    isAssetOpen = request.openAssetAt(0) != nullptr;  // The second step may close it: that can be the edit itself.
+    isAssetOpen = request.openAssetAt(0) != nullptr;  // onExecute may close the asset: that can be the edit itself.
     isExecuted = isAssetOpen && outcome.isOk();
     if (isExecuted) request.execute(outcome);
   });
@@ -132,7 +134,7 @@ bool RequestProcessor::runSteps(Request& request, Status& outcome) {
   return true;
 }
 
-// A follow-up may queue further ones with this request, or clear its queue.
+// Takes one follow-up after the other, since each may queue further ones with this request, or clear its queue.
 void RequestProcessor::runFollowUps(Request& request, bool preview, Status& status) {
   std::vector<RequestPtr> followUps;
   while (Request* const followUp = request.takeQueuedRequest()) {

@@ -10,10 +10,10 @@ namespace Qv {
 class Asset;
 class Request;
 
-// Runs requests in one transaction of the asset's document. Its end commits the transaction when all of them have
-// succeeded, and aborts it when one has failed or an exception leaves the scope. Requests that change several documents
-// need a GlobalTransaction of the caller around the processor. In a hook of another transaction's start or end it runs
-// nothing, since it could not take a failed edit back.
+// Runs requests in one transaction of the asset's document. The end of the scope commits the transaction when all
+// requests have succeeded, and aborts it when one has failed or an exception leaves the scope. Requests that change
+// several documents need a GlobalTransaction of the caller around the processor. While a hook of another transaction's
+// start or end runs, the processor refuses to run requests, since it could not take a failed edit back.
 class TransactedRequestProcessor {
 public:
   TransactedRequestProcessor(Asset* asset, const std::string& name);
@@ -37,10 +37,10 @@ private:
   void runRequests(Request* request, Status& status);
 
   Asset* const m_pAsset;
-  const std::wstring m_refusal;  // why no transaction can be started, and so no request run
+  const std::wstring m_refusal;  // why no transaction can be started, and so no request can run
   TransactionUtil::Transactor m_transactor;
   Status m_status;              // of all requests so far
-  bool m_bInterrupted = false;  // an exception has left execute
+  bool m_bInterrupted = false;  // an exception has left execute()
   const int m_nExceptionsAtStart = std::uncaught_exceptions();
 };
 }

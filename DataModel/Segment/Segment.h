@@ -26,8 +26,8 @@ class UniqueString;
 class ValueMetaType;
 
 // The asset owns its segments. A segment finds all its entities but keeps only its roots alive, and a save writes only
-// what those roots reach: an entity that is owned only from another segment is not in the file. The address of a closed
-// segment stays valid, and is never another segment's; only impl() may be asked then.
+// what those roots reach: an entity that is owned only from another segment is not in the file. After a segment is
+// closed, its address stays valid and is never reused, but only impl() may be called.
 //
 // Segments and entities belong to the thread that owns the document: the UI thread, unless it has handed that over
 // (TransactionUtil::TxnMgrThreadScope). Other threads may read along while the owner changes nothing. While it changes
@@ -48,9 +48,10 @@ public:
   static Segment* create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type);
   // A segment without an asset, for scratch data that is neither saved nor undone. The caller closes it.
   static Segment* makeTransientStandalone(const std::string& name);
-  // Destroys the segment; an asset closes its own. Remove the roots of an asset's segment first: while any entity
-  // lives, the close reports it as leaked and answers false, and the segment is fit only for another close. It is
-  // refused, with an alert and false, during the segment's load, a save of its document, or an event about it.
+  // Destroys the segment. An asset closes its segments itself. Remove the roots of an asset's segment first: while any
+  // entity lives, the close reports that as a leak and answers false, and the segment is fit only for another close.
+  // During the segment's load, a save of its document, or an event about it, the close is refused with an alert, and
+  // answers false.
   bool close();
 
   static int getObjectCount() { return s_nObjectCount; }
@@ -67,7 +68,8 @@ public:
   unsigned int id() const;             // unique in the asset, and the same after every open
   unsigned int sessionWideID() const;  // its handle in text commands
   const std::string& userName() const;
-  // The name with its number among the asset's segments of that name, as "Design1". The package folder has this name.
+  // The name with its number among the asset's segments of that name, such as "Design1". The package folder has this
+  // name.
   const std::wstring& uniqueName() const;
   std::wstring toString() const;
   bool isTransient() const;     // no save writes it
@@ -78,7 +80,8 @@ public:
   bool isBulkLoaded() const;  // its entities are in memory; true for a new segment
   bool isBulkLoading() const;
   bool existsOnDisk() const;
-  // The application owns the adapter and destroys it when the segment closes. Setting one destroys the one before.
+  // The application owns the adapter and destroys it when the segment closes. Setting another adapter destroys the
+  // former one.
   SegmentAdapter* adapter() const;
   void adapter(SegmentAdapter* newAdapter);
   EntityEventSource* entityEventSource();  // tells of the creation, changes and deletion of the segment's entities
@@ -99,7 +102,7 @@ public:
   void removeRoot(const std::string& name);                     // the entity is deleted unless something else owns it
   StrongRef<Entity> rootEntity(const std::string& name) const;  // null when there is none
   unsigned int rootEntities() const;
-  // These two append, in the order of the names.
+  // These two append to the list, in the order of the names.
   void rootEntities(std::vector<StrongRef<Entity>>& entities) const;
   void rootEntityIds(std::vector<std::string>& names) const;
 
@@ -109,8 +112,8 @@ public:
   void loadBulk(Status& status);  // a failure goes into the status and leaves the segment without entities
   void unloadBulk();              // lets the roots go, with all changes that were not saved
   void save(Status& status);      // writes into the document's package in memory, not to its file
-  // While the segment loads, on any thread: asks for the hook postSegmentLoad, which runs once for each entity or value
-  // when all segments of the load have been read. At other times nothing happens.
+  // Asks for the hook postSegmentLoad while the segment loads, on any thread. The hook runs once for each entity or
+  // value, when all segments of the load have been read. At other times this does nothing.
   void addPostSegmentLoadCallback(Entity* entity);
   void addPostSegmentLoadCallback(void* value, ValueMetaType* metaType, Segment* segment);
 
@@ -123,7 +126,8 @@ public:
   void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);  // takes the helper
   void unregisterMigrationHelper(void* instance, MetaType* metaType);
   MigrationStateValidator* getMigrationStateValidator() const;  // null except while its migrators run
-  // These two answer what the stored segment says of the class, or what holds now for a class that it doesn't name.
+  // These two answer for a class what the stored segment says of it. When the segment doesn't name the class, they
+  // answer what holds now.
   std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
 

@@ -8,7 +8,8 @@
 namespace Qv {
 class Segment;
 
-// The segment deletes its adapter only when it gets another one. Whoever closes a segment destroys its adapter.
+// The segment deletes its adapter only when it gets another one. When a segment closes, the application destroys the
+// adapter.
 class SegmentAdapter : public Object, public Jf::imp::IJoinface {
 public:
   QV_INTERFACE_STATICS

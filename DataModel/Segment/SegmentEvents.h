@@ -27,8 +27,8 @@ public:
 
 protected:
   friend class SegmentEventSource;
-  // The asset is closing, and all its segments still have their entities. Let go of your strong references now. A
-  // segment that is closed by itself, with Segment::close, tells nobody.
+  // The asset is closing, and all its segments still have their entities. Receivers have to release their strong
+  // references now. When a single segment is closed with Segment::close, this event is not fired.
   virtual void segmentClosing(SegmentEvent* event);
   // Comes on the loading thread, before any entity is read. Transient and new segments are never loaded.
   virtual void preSegmentLoad(SegmentEvent* event);

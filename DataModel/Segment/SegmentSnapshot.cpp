@@ -35,7 +35,8 @@ void SegmentSnapshot::countEntities(const Segment* segment) {
   for (const StrongRef<Entity>& entity : entities) {
     if (m_entitiesToIgnore.count(entity.target())) continue;
     ++m_entityCount;
-    ++(entity->refCount() == 2 ? m_singleRefEntityCount : m_multipleRefEntityCount);  // one of them is the list's
+    // The list holds one of the references.
+    ++(entity->refCount() == 2 ? m_singleRefEntityCount : m_multipleRefEntityCount);
   }
 }
 

@@ -17,13 +17,13 @@ public:
     eTraversal = 1,  // the data itself
     eEntityCount = 2,
     eSingleRefEntityCount = 4,    // entities with one owner
-    eMultipleRefEntityCount = 8,  // with more
+    eMultipleRefEntityCount = 8,  // entities with several owners
     eAll = 0xFFFF
   };
   SegmentSnapshot(Segment* segment, std::uint32_t types) : SegmentSnapshot(types) { take(segment); }
   explicit SegmentSnapshot(std::uint32_t types) : m_types(types) {}
-  void entityToIgnore(Entity* entity) { m_entitiesToIgnore.insert(entity); }  // before take
-  void take(Segment* segment);                                                // once; the segment has an asset
+  void entityToIgnore(Entity* entity) { m_entitiesToIgnore.insert(entity); }  // call it before take
+  void take(Segment* segment);  // call it once; the segment must have an asset
 
   const Status& status() const { return m_status; }  // after an error the data in the text is incomplete
   const std::wstring& snapshot() const { return m_text; }

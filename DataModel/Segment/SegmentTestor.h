@@ -1,5 +1,5 @@
 #pragma once
-// While it lives, its segment is written to and read from a file of its own, outside any document.
+// While this object lives, its segment is written to and read from a file of its own, outside any document.
 #include <memory>
 #include <string>
 
@@ -9,7 +9,7 @@ class Status;
 class XMLDocument;
 class ZipPackage;
 
-// The persistence options choose between binary and XML. A file that is written is complete after save only.
+// The persistence options choose between binary and XML. A written file is complete only after save().
 class SegmentTestor {
 public:
   SegmentTestor(Segment* segment, const std::wstring& path, bool load);  // load: the file exists and will be read
@@ -24,8 +24,8 @@ public:
   void refuseOlderFiles() { m_bRefusesOlderFiles = true; }
   bool refusesOlderFiles() const { return m_bRefusesOlderFiles; }
 
-  // Both are opened or made at the first call. The package is null when that failed, the document when the testor only
-  // loads.
+  // Both are opened or made at the first call. The package is null when that failed. The document is null when the
+  // testor only loads.
   const std::unique_ptr<ZipPackage>& zipPackage();
   XMLDocument* xmlDocument();
   void save(Status& status);

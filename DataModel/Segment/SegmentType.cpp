@@ -41,7 +41,7 @@ constexpr ServerMigrator serverMigrators[] = {
 };
 }
 
-// The library itself calls nativeName(), since types are made before this map.
+// The library itself calls nativeName(), since types are made before this global map.
 const std::map<int, std::string> segmentTypeNames = {{SegmentType::eDesign, nativeName(SegmentType::eDesign)},
                                                      {SegmentType::eZOR, nativeName(SegmentType::eZOR)},
                                                      {SegmentType::eBrowser, nativeName(SegmentType::eBrowser)}};
@@ -73,7 +73,7 @@ SegmentType::SegmentType(const std::string& identifier, EVelkornType type, bool 
   appendServerSegmentMigrators();
 }
 
-// Temporary kinds belong to no asset type: such an object stays unknown to the manager.
+// Makes a type of a temporary kind. It belongs to no asset type, so the manager doesn't know it.
 SegmentType::SegmentType(const AssetType* assetType, EVelkornType type, bool transacting)
     : m_addIn(assetType ? assetType->addIn() : std::string()), m_velkornType(type), m_bTransacting(transacting) {
   if (!assetType || isTempSegmentType(type)) return;

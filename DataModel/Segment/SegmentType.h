@@ -76,7 +76,7 @@ private:
 // The short names of the kinds that files hold.
 extern const std::map<int, std::string> segmentTypeNames;
 
-// The type that asset manifests below version 18 mean by a short name.
+// The type identifier that a short name stands for in asset manifests below version 18.
 std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName);
 
 class SegmentTypeMgr {
@@ -93,7 +93,7 @@ public:
 private:
   friend class SegmentType;
   SegmentTypeMgr() = default;
-  void registerType(SegmentType*);  // the first one of an identifier stays
+  void registerType(SegmentType*);  // ignored when its identifier is taken
   void unregisterType(SegmentType*);
 
   std::map<std::string, SegmentType*> m_types;

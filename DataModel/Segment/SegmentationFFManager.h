@@ -8,7 +8,8 @@ class SegmentationFFManager {
 public:
   static SegmentationFFManager* get();
   bool IsFFEnabled() const;  // the environment decides, else the feature flag
-  // Always true but for a browser segment that was never saved.
+  // Always true, except for a browser segment that was never saved. That is written only if the feature is on and the
+  // segment belongs to the application's own add-in.
   bool shouldPersistSegment(const Segment* segment) const;
 
 private:

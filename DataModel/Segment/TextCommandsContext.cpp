@@ -5,7 +5,8 @@
 #include <tuple>
 
 namespace Qv {
-// Documents, assets and segments register on any thread, and some of them as late as at the end of the process.
+// Never freed, since documents, assets and segments register on any thread, and some still do so while the process
+// ends.
 TextCommandsContext* TextCommandsContext::get() {
   static auto* const context = new TextCommandsContext;
   return context;

@@ -10,9 +10,9 @@ public:
   QV_INTERFACE_VIRTUALS
 
   bool canSort() const override { return false; }
-  void revalidateOnLeafBecomeValid() override;  // the group, then its members
+  void revalidateOnLeafBecomeValid() override;  // revalidates the group, then its members
   const TqGePoint3d& localHitPoint(EHitInfoType type) const override = 0;
-  void getResilientSelections(std::vector<StrongRef<Selection>>& selections) override;  // those of the members
+  void getResilientSelections(std::vector<StrongRef<Selection>>& selections) override;  // appends those of the members
   virtual void getMemberSelections(std::vector<StrongRef<Selection>>& members) const = 0;
 
 protected:

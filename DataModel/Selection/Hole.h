@@ -9,13 +9,13 @@ namespace Qv {
 // One hole: its faces, its axis and the heights of its segments. A plain value that the application fills and reads.
 class Hole {
 public:
-  // The values 0 to 2 are the known kinds, which the application names. Holes of the kind eByPosition correspond to
+  // The values 0 to 2 are the known kinds, which the application names. In the kind eByPosition, holes correspond to
   // each other face by face.
   enum HoleType : std::uint32_t { eLastKnownType = 2, eByPosition = 3, eNoType = 4 };
 
   Hole() = default;
-  // These two divide the top and the heights by 10; the setters store what they get. The second makes a hole that is
-  // found by only one of its faces.
+  // These two divide the top and the heights by 10, while the setters store them unchanged. The second makes a hole
+  // that only one of its faces finds.
   Hole(const std::vector<ObjectPath>& faces, const TqGeVector3d& normal, const TqGePoint3d& top,
        const std::vector<double>& segmentHeights);
   Hole(const ObjectPath& face, const std::vector<ObjectPath>& allFaces, const TqGeVector3d& normal,

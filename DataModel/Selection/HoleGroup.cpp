@@ -26,7 +26,8 @@ void HoleGroup::addHole(Hole hole) {
   m_holes.push_back(hole);
 }
 
-// The first hole says how many positions there are. A hole with fewer faces joins only those that it has.
+// Adds the faces of each hole to the positions. The first hole says how many positions there are. A hole with fewer
+// faces has none at the last ones.
 void HoleGroup::addPositions(const std::vector<std::vector<ObjectPath>>& holeFaces) {
   for (std::size_t position = 0; position < holeFaces.front().size(); ++position) {
     std::set<ObjectPath>& matching = m_facesByPosition.emplace_back();

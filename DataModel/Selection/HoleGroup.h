@@ -13,12 +13,13 @@ public:
   explicit HoleGroup(const std::vector<HoleFaceType>& holeFaceTypes) : m_faceTypes(holeFaceTypes) {}
   virtual ~HoleGroup() = default;
 
-  // The first three lists have an entry for each hole; nothing is added when their lengths differ. All these holes
-  // share the heights. A group of the type eByPosition gets one Hole for each face.
+  // Adds a hole for each entry of the first three lists, which must have the same length: otherwise nothing is added.
+  // All these holes have the same heights. A group of the type eByPosition gets one Hole for each face.
   void addHolesToGroup(const std::vector<std::vector<ObjectPath>>& holeFaces, const std::vector<TqGeVector3d>& normals,
                        const std::vector<TqGePoint3d>& tops, const std::vector<double>& segmentHeights);
   bool contains(const ObjectPath& face) const { return matchingFaces(face) != nullptr; }
-  // All faces of the group, or for eByPosition those at the same position in their holes. False leaves the set alone.
+  // Finds all faces of the group. In the type eByPosition, these are only the faces at the same position in their
+  // holes. When the answer is false, the set stays as it was.
   bool getAllMatchingHoles(const ObjectPath& face, std::set<ObjectPath>& matching) const;
   std::optional<Hole> getHole(const ObjectPath& face) const;  // the first that has the face
   const std::vector<Hole>& getAllHoles() const { return m_holes; }

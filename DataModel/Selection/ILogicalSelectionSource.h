@@ -2,15 +2,16 @@
 #include "DataModel/Selection/LogicalSelection.h"
 
 namespace Qv {
-// An object on a path that makes the selections of that path. A final source nearest to the root wins; without one, the
-// source nearest to the leaf does.
+// An object on a path that makes the selections of that path. When there are several, the final source nearest to the
+// root makes them. If none is final, the source nearest to the leaf does.
 class ILogicalSelectionSource {
 public:
   virtual ~ILogicalSelectionSource();
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
 
-  // A new selection whose leaf is this object, or null. A source above the leaf cuts the path at itself.
+  // Makes a selection whose leaf is this object, or answers null. When this object isn't the leaf of the path, the path
+  // is cut behind it.
   StrongRef<LogicalSelection> createLogicalSelection(const ObjectPath& path) { return onCreateLogicalSelection(path); }
   bool isFinalLogicalSelectionSource() const { return onIsFinalLogicalSelectionSource(); }
   void leafObjectPaths(const ObjectPath& path, std::vector<ObjectPath>& leaves) const {

@@ -11,10 +11,11 @@ public:
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
 
-  // The transform from the coordinates of the path's leaf to the world's: the product of all along the path.
+  // The transform from the coordinates of the path's leaf to those of the world. It is the product of all transforms
+  // along the path.
   static void getTransform(const ObjectPath& path, TqGeMatrix3d& transform);
-  // The path begins with this object. What remains of it lacks this object and whatever else the transform accounts
-  // for. False when the object contributes no transform.
+  // Answers the transform of this object, with which the path begins. `remainingPath` is the path without this object
+  // and without all others for which the transform accounts. False when the object has no transform.
   bool extractTransform(const ObjectPath& path, TqGeMatrix3d& transform, ObjectPath& remainingPath) const {
     return onExtractTransform(path, transform, remainingPath);
   }

@@ -2,8 +2,8 @@
 #include "DataModel/Selection/Selection.h"
 
 namespace Qv {
-// Attaches a morphed selection to a selection, and takes it back when asked or when that selection ends. It must
-// outlive the selections that it has morphed.
+// Attaches a morphed selection to a selection. It is taken back when somebody asks for that, or when the selection
+// ends. The morpher must outlive the selections that it has morphed.
 class ISelectionMorpher {
 public:
   explicit ISelectionMorpher(bool delayedMorphing) : m_bDelayedMorphing(delayedMorphing) {}
@@ -12,8 +12,8 @@ public:
   QV_INTERFACE_STATICS
 
   bool delayedMorphing() const { return m_bDelayedMorphing; }
-  // Answers the selection that replaces the given one and carries the morphed selection. Null when the given one
-  // carries it itself, also from an earlier call.
+  // Morphs the selection. The morphed selection may be attached to another selection, which then replaces the given one
+  // and is the answer. Null when it is attached to the given one itself, perhaps by an earlier call.
   StrongRef<Selection> morph(const StrongRef<Selection>& selection, Status& status);
   // Nothing happens unless this morpher has morphed the selection.
   void deMorph(const StrongRef<Selection>& selection, Status& status);

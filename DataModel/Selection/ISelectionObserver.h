@@ -2,7 +2,7 @@
 #include "DataModel/Selection/Selection.h"
 
 namespace Qv {
-// Whoever points to a selection without keeping it alive; see Selection::subscribe.
+// The interface of objects that point to a selection without keeping it alive; see Selection::subscribe.
 class ISelectionObserver {
 public:
   virtual ~ISelectionObserver();
@@ -10,7 +10,8 @@ public:
   QV_INTERFACE_STATICS
 
 protected:
-  // The selection dies or is retired, and the subscription ends. The reference must not be kept.
+  // Called when the selection dies or is retired, which ends the subscription. The receiver must not keep the
+  // reference.
   virtual void onObservedSelectionPreDeletion(const StrongRef<Selection>& selection);
 
 private:

@@ -84,17 +84,18 @@ void LogicalSelection::onPreDelete() {
   Selection::onPreDelete();
 }
 
-// An override may throw before it has called this one.
+// Calls the override, and then this class's own function: the override may throw before it calls that.
 void LogicalSelection::preDelete() {
   catchAndAlert([this] { onPreDelete(); });
   LogicalSelection::onPreDelete();
 }
 
-// The destructor of a subclass may release an entity of the path. That must not find the half-destroyed selection.
+// Forgets the path before any destructor runs. A subclass's destructor may release an entity of the path, and that must
+// not find the half-destroyed selection.
 void LogicalSelection::destroy() {
   preDelete();
   if (!QV_CHECK(unique())) {
-    rawDecRef();  // somebody kept a reference, and its release comes here again
+    rawDecRef();  // somebody has kept a reference, whose release calls this function again
     return;
   }
   stopWatching();
@@ -111,7 +112,7 @@ void LogicalSelection::onObservedEntityPreDeletion(StrongRef<Entity> entity, Dat
   retire();
 }
 
-// Whatever the handlers do or throw, the selection holds no address afterwards.
+// Ends the selection for good. It then holds no address any more, whatever the handlers do or throw.
 void LogicalSelection::retire() {
   if (isRetired()) return;
   const StrongRef<LogicalSelection> self(this);
@@ -138,7 +139,7 @@ const ObjectPath& LogicalSelection::logicalPath() const {
   return _isValid() ? m_logicalPath : emptyPath;
 }
 
-// The stored path is compared, so an invalid selection keeps its place in the registry.
+// Compares the stored paths, so that an invalid selection keeps its place in the registry.
 int LogicalSelection::onCompare(const StrongRef<Selection>& other) const {
   const auto* const that = interfaceOf<LogicalSelection>(other.target());
   if (!QV_CHECK(that, "false")) return 0;
@@ -179,7 +180,7 @@ void LogicalSelection::invalidate() {
   markValid(false);
 }
 
-// The flag is set first, so that a handler of the event cannot revalidate the selection.
+// Sets the flag first, so that no handler of the event can revalidate the selection.
 void LogicalSelection::invalidateIrrevocably(bool dontAllowRevalidate) {
   if (dontAllowRevalidate) m_bDontAllowRevalidate = true;
   const Irrevocable scope;
@@ -237,7 +238,7 @@ void LogicalSelection::revalidateOnLeafBecomeValid() {
 
 void LogicalSelection::revalidateAll() {
   if (ParallelComputingOpScopedLock::isOn()) return;
-  OwnedDocuments kept;  // a worker that takes one may end what is selected there
+  OwnedDocuments kept;  // keeps workers away: one that takes a document may end what is selected there
   std::vector<StrongRef<Selection>> all;
   SelectionRegistry::get().collect(all, kept);
   for (const StrongRef<Selection>& selection : all)

@@ -4,7 +4,8 @@
 // A path holds addresses and keeps nothing alive, so a selection follows the end of each entity on it, whether that
 // comes by a deletion, an undo, an abort or a close:
 //  1. Before the entity's pre-deletion event its selections are invalidated, and the application's sites hear of it.
-//  2. Those whose leaf it is observe it, and are retired: they leave the registry and their paths are emptied.
+//  2. The selections with the entity as their leaf observe it. They are now retired: they leave the registry, and their
+//     paths are emptied.
 //  3. Just before it is freed all others are retired, so that a new entity at the same address revives none of them.
 // An undo makes new objects. The library never revalidates by itself: the application selects anew.
 #include "DataModel/Selection/Selection.h"
@@ -39,8 +40,9 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  // The interned selection that the path's source makes, or that the creator makes in its place. Null when the path has
-  // no source, when that makes none, and when the selection would name an entity that is deleted and only still held.
+  // Answers the interned selection that the path's source makes, or that the creator makes in its place. Null when the
+  // path has no source, when the source makes none, and when the path names an entity that was deleted, though somebody
+  // still holds it.
   static StrongRef<LogicalSelection> make(const ObjectPath& path);
   static StrongRef<LogicalSelection> make(const ObjectPath& path, const Creator& creator, Object* context);
 
@@ -49,23 +51,26 @@ public:
   bool isPopCacheable() const override { return true; }
   bool isPopUseCache() const override { return true; }
 
-  // Validity. The static functions do nothing while a parallel computation is on, and alert what a handler throws.
+  // Validity. While a parallel computation is on, the static functions do nothing. What a handler throws becomes an
+  // alert.
   void invalidate();
-  // All selections that name the object anywhere on their path, but for groups: of these, the members are invalidated.
+  // Invalidates all selections that name the object anywhere on their path. Of a group, the members that name the
+  // object are invalidated.
   static void invalidate(Object* object, bool dontAllowRevalidate);
   // The selections with exactly this leaf.
   static void invalidate(Object* leaf, unsigned int clientType, std::uint64_t qualifier, bool dontAllowRevalidate);
-  // For objects that stayed alive. Nothing happens while an entity of the path is deleted and only still held.
+  // Makes the selection valid again, when its objects have stayed alive. Nothing happens while an entity of the path is
+  // deleted and somebody still holds it.
   void revalidate();
   virtual void revalidateOnLeafBecomeValid();
-  // Leaves out the selections that name an entity of another thread. Until this is done, no thread can take a document
-  // that the other selections name.
+  // Revalidates all selections, except those that name an entity of another thread. Until the end of the call, no
+  // thread can take a document that the others name.
   static void revalidateAll();
   // Retires all selections that hold the object's address, also during a parallel computation. Entities call this
   // before they are freed, and so should the application's own objects that lie on paths.
   static void retireAll(const Object* object);
 
-  // Hits. Asking for the point or the transform of a hit that was never set gets a nominal one from the source.
+  // Hits. When a hit was never set, its point and its transform are nominal ones, which the source provides.
   void hitInfo(const TqGePoint3d& localPoint, const TqGeMatrix3d& localToWorld, EHitInfoType type);
   void nominalHitInfo(const TqGePoint3d& localPoint, const TqGeMatrix3d& localToWorld, EHitInfoType type);
   bool hasHitInfo(EHitInfoType type) const { return m_pHits && hit(type).isSet; }
@@ -75,13 +80,13 @@ public:
   void populateNominalHitInfoIfNeeded(EHitInfoType type) const;
   void makeHitInfoNominal(EHitInfoType type);
   TqGePoint3d nominalLocalHitPoint() const;  // stores nothing
-  // Takes over the other's hit. This selection must have none of that type, or a nominal one.
+  // Takes over the other selection's hit of that type. This selection must have no such hit, or only a nominal one.
   void acceptHitInfo(const StrongRef<LogicalSelection>& other, EHitInfoType type);
   void promoteLatestHitInfoToSelection();
   std::wstring hitInfoString(bool world, EHitInfoType type) const;
   std::wstring hitInfosString(bool world) const;
 
-  // What the application's subclasses tell of the selected thing. False leaves the output as it was.
+  // What the application's subclasses tell of the selected object. When one answers false, the output stays as it was.
   std::wstring typeName() const { return onTypeName(); }
   std::wstring userName() const { return onUserName(); }
   std::wstring userNamePlural() const { return onUserNamePlural(); }
@@ -105,7 +110,8 @@ public:
   void setReorientTriad(bool reorient) { m_bReorientTriad = reorient; }
 
 protected:
-  // The selection also ends with the further entity, which is for a subclass that points to one outside the path.
+  // With a further entity, the selection also ends when that ends. This is for subclasses that point to an entity
+  // outside the path.
   explicit LogicalSelection(const ObjectPath& path, Entity* furtherEntity = nullptr);
   ~LogicalSelection() override;
   void onPreDelete() override;  // also runs when the selection is retired
@@ -148,15 +154,18 @@ private:
   void stopWatching();
   bool namesDeletedEntity() const;
   bool namesEntityIn(const void* container) const;  // a segment, an asset or a document
-  bool keepDocuments(OwnedDocuments& kept) const;   // adds those that it names; false: another thread has one
+  // Adds the documents that the selection names; false when another thread has one.
+  bool keepDocuments(OwnedDocuments& kept) const;
   void invalidateIrrevocably(bool dontAllowRevalidate);
   void retire();
   Hit& hit(EHitInfoType type) const;
   bool findNominalHit(Hit& found) const;
 
   ObjectPath m_logicalPath;
-  std::vector<SelectionLink> m_links;                   // in the SelectionIndex, one for each object that is named
-  std::vector<std::shared_ptr<Ownership>> m_documents;  // of the entities, which a worker may end at any moment
+  // The selection's entries in the SelectionIndex, one for each object that it names.
+  std::vector<SelectionLink> m_links;
+  // The documents of the entities; a worker may end one of these at any moment.
+  std::vector<std::shared_ptr<Ownership>> m_documents;
   mutable std::unique_ptr<std::array<Hit, 2>> m_pHits;  // made at their first use
   SelectionSessionBase* m_pSelectionSession = nullptr;
   bool m_bParentPathValid = true;

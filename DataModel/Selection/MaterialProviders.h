@@ -1,6 +1,6 @@
 #pragma once
-// What a logical selection may hand out about its materials. The application derives from these and adds its own
-// operations; nobody deletes a provider through them.
+// Providers through which a logical selection hands out its materials. The application derives from these classes and
+// adds its own operations. Nobody deletes a provider through them.
 #include "DataModel/Selection/Selection.h"
 #include "Platform/Graph/Cloud.h"
 

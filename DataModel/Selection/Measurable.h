@@ -5,8 +5,9 @@
 #include <memory>
 
 namespace Qv {
-// The view of a selection that measures. The application's subclass moves its geometry into the world with transform()
-// and calls MeasureUtil. It does not keep the selection alive: whoever makes it holds the selection meanwhile.
+// Measures a selection. The application's subclass moves the geometry of the selected object into the world with
+// transform(), and calls MeasureUtil. A measurable doesn't keep its selection alive, so whoever makes one has to hold
+// the selection meanwhile.
 class Measurable {
 public:
   using EMeasureMode = MeasureMgr::EMeasureMode;
@@ -14,7 +15,7 @@ public:
   using MeasureResult = MeasureMgr::MeasureResult;
 
   virtual ~Measurable() = 0;
-  // The forms with a mode call those without one, and these answer false.
+  // By default, the functions with a mode call those without one, and those answer false.
   virtual bool canMeasure(const Measurable* other, EMeasureType type, EMeasureMode mode) const;
   virtual bool canMeasure(EMeasureType type, EMeasureMode mode) const;
   virtual bool canMeasure(const Measurable* other, EMeasureType type) const;
@@ -23,7 +24,7 @@ public:
   virtual bool measure(EMeasureType type, EMeasureMode mode, MeasureResult& result) const;
   virtual bool measure(const Measurable* other, EMeasureType type, MeasureResult& result) const;
   virtual bool measure(EMeasureType type, MeasureResult& result) const;
-  // From the selected object's coordinates to the world's.
+  // The transform from the selected object's coordinates to the world's.
   virtual const TqGeMatrix3d& transform() const { return m_transform; }
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
@@ -36,12 +37,12 @@ public:
 protected:
   explicit Measurable(const StrongRef<LogicalSelection>& selection);  // may be null
 
-  // The component of a distance that the type asks for, in the manager's delta coordinate system. For a type that asks
-  // for none, the distance itself.
+  // The component of the distance for which the type asks, in the manager's delta coordinate system. When the type asks
+  // for no component, this answers the distance itself.
   MeasureResult deltaXYZResult(const Measurable* other, EMeasureType type, const MeasureResult& result) const;
-  // Splits a distance along the axes of the transform, which are not normalised: a scale multiplies the values. The
-  // components form a chain from the first point to the second: from short to long in eOwnSystem, from long to short in
-  // eOtherSystem, else z, x, y.
+  // Splits a distance into its components along the axes of the transform. The axes are not normalised, so a scale
+  // multiplies the values. The components form a chain from the first point to the second. Their order is from short to
+  // long in eOwnSystem, from long to short in eOtherSystem, and z, x, y otherwise.
   static void splitResultByTransform(const MeasureResult& result, const TqGeMatrix3d& transform, MeasureResult& x,
                                      MeasureResult& y, MeasureResult& z);
 

@@ -6,8 +6,8 @@
 
 namespace Qv {
 namespace {
-// A measurable with the reference that keeps its selection alive. An invalid selection has lost its place in the world,
-// so it has none.
+// A measurable, with a reference that keeps its selection alive. An invalid selection has no measurable, since it has
+// lost its place in the world.
 struct HeldMeasurable {
   explicit HeldMeasurable(const StrongRef<LogicalSelection>& of)
       : selection(of), measurable(of && of->isValid() ? of->measurable() : nullptr) {}
@@ -84,7 +84,8 @@ void MeasureMgr::unregisterClient(IMeasureClient* client) {
   if (const auto entry = m_clients.extract(client)) removeFilters(entry.mapped());
 }
 
-// The walks keep no position in the map, because a client may make and destroy clients while it is asked.
+// Answers the next client. The loops over clients keep no iterator, because a client may make and destroy clients while
+// it is asked.
 IMeasureClient* MeasureMgr::clientAfter(IMeasureClient* client) const {
   const auto next = m_clients.upper_bound(client);
   return next == m_clients.end() ? nullptr : next->first;

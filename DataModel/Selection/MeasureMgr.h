@@ -37,9 +37,9 @@ public:
 
   static MeasureMgr* get();
 
-  // Measuring. The answer is false for a selection that is null or invalid or has no measurable, and when no measurable
-  // takes the measurement. Of two selections, the second measures when the first can't. The result's first point then
-  // lies on the second selection.
+  // Measuring. The answer is false when a selection is null or invalid or has no measurable, and when no measurable
+  // supports the measurement. When the first of two selections can't measure, the second does. Then the result's first
+  // point lies on the second selection.
   bool measure(const StrongRef<LogicalSelection>& selection, EMeasureType type, MeasureResult& result,
                EMeasureMode mode) const;
   bool measure(const StrongRef<LogicalSelection>& first, const StrongRef<LogicalSelection>& second, EMeasureType type,
@@ -56,7 +56,8 @@ public:
   // Filters. They belong to the clients.
   void initialize();  // collects the filters of the clients that were made since the last call
   std::vector<SelectionFilter*> filters(ESelectionType type) const;
-  std::vector<SelectionFilter*> allFilters() const;  // of the types in selectionTypes(), lowest bit first
+  // The filters of the types in selectionTypes(), beginning with the lowest bit.
+  std::vector<SelectionFilter*> allFilters() const;
 
   // Settings
   unsigned int selectionTypes() const { return m_selectionTypes; }

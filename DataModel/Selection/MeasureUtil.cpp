@@ -26,7 +26,8 @@ struct Arm {
   TqGeVector3d direction;
 };
 
-// The direction is the line's own: the difference of two points that lie close together would have lost its digits.
+// The arm from the vertex to the foot of the pick. Its direction is the line's own, since two points that lie close
+// together give no exact one.
 Arm armOnLine(const TqGeLine3d& line, const TqGePoint3d& vertex, const TqGePoint3d& pick) {
   const TqGePoint3d foot = line.closestPointTo(pick);
   const TqGeVector3d direction = line.direction();
@@ -34,13 +35,14 @@ Arm armOnLine(const TqGeLine3d& line, const TqGePoint3d& vertex, const TqGePoint
   return {foot, (foot - vertex).dotProduct(direction) < 0 ? -direction : direction};
 }
 
-// For a pick on the line where the planes meet: an arm in its plane, as long as the other arm.
+// When the pick lies on the line where the planes meet, it tells no direction. Then the arm lies in its plane, and is
+// as long as the other arm.
 Arm armInPlane(const TqGePlane& plane, const TqGePlane& otherPlane, const TqGePoint3d& foot, const Arm& otherArm) {
   const TqGeVector3d direction = otherPlane.normal().project(plane.normal(), plane.normal());
   return {foot + direction.normal() * std::max(c_shortestArm, otherArm.direction.length()), direction};
 }
 
-// The normals give the exact angle; the arms only choose between it and its supplement.
+// The normals give the exact angle. The arms only tell whether that or its supplement is meant.
 double angleOfPlanes(const TqGePlane& plane1, const TqGePlane& plane2, double angleOfArms) {
   if (MeasureUtil::planesArePerpendicular(plane1, plane2)) return c_pi / 2;
   const double angle = plane1.normal().angleTo(-plane2.normal());
@@ -82,7 +84,8 @@ bool MeasureUtil::getCurveCurveAngle(const TqGeCurve3d& curve1, const TqGePoint3
   result.value = arm1.direction.angleTo(arm2.direction);
   result.firstPoint = arm1.end;
   result.secondPoint = vertex1;
-  // The gap between skew lines is normal to both. A short one has no exact direction, so nothing is projected along it.
+  // The gap between skew lines is normal to both. The direction of a short gap is not exact, so the arm is moved by the
+  // gap rather than projected.
   result.thirdPoint = vertex1 == vertex2 ? arm2.end : arm2.end - (vertex2 - vertex1);
   return true;
 }

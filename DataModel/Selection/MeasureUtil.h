@@ -15,7 +15,8 @@ public:
   // The unbounded line that carries a straight curve; a degenerate line for any other curve.
   static TqGeLine3d getLine(const TqGeCurve3d& curve);
 
-  // Parallel lines give 0 and no points. For skew lines the third point is moved into the plane of the other two.
+  // Parallel lines give the angle 0 and no points. For skew lines, the third point is moved into the plane of the other
+  // two.
   static bool getCurveCurveAngle(const TqGeCurve3d& curve1, const TqGePoint3d& pick1, const TqGeCurve3d& curve2,
                                  const TqGePoint3d& pick2, MeasureResult& result);
   // A line that is parallel or normal to the plane gives no points.
@@ -29,8 +30,8 @@ public:
                                       double& angle);
 
   static bool getCurvePlaneDistance(const TqGeCurve3d& curve, const TqGeSurface& surface, MeasureResult& result);
-  // The distance of the first plane's own point from the second plane. With checkParallel, planes that are not parallel
-  // enough give 0 and false.
+  // The distance from the origin of the first plane to the second plane. With checkParallel, the answer is false and
+  // the distance 0 when the planes are not parallel enough.
   static bool getPlanePlaneDistance(const TqGeSurface& surface1, const TqGeSurface& surface2, MeasureResult& result,
                                     bool checkParallel);
 

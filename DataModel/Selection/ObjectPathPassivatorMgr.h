@@ -1,5 +1,5 @@
 #pragma once
-// Object paths in a form that outlives their objects. The application's passivators do the encoding.
+// Object paths in a form that outlives their objects. The application's passivators turn paths into bytes and back.
 #include "Platform/Objects/ObjectPath.h"
 
 #include <cstdint>
@@ -9,7 +9,7 @@ namespace Qv {
 class IObjectPathPassivator;
 class Segment;
 
-// The bytes of a path, with the passivator that wrote them. It must not be activated after that passivator's end.
+// The bytes of a path, and the passivator that wrote them. It can't be activated after that passivator has ended.
 class PassiveObjectPath {
 public:
   using Bytes = std::vector<std::uint8_t>;
@@ -29,7 +29,7 @@ private:
   Bytes m_bytes;
 };
 
-// The manager knows a passivator for as long as it lives, unless it is a copy.
+// The manager asks each passivator from its construction to its destruction. Copies are not asked.
 class IObjectPathPassivator {
 public:
   virtual ~IObjectPathPassivator();
@@ -44,7 +44,7 @@ protected:
   IObjectPathPassivator& operator=(const IObjectPathPassivator&) = default;
 };
 
-// Made on the UI thread, and used by the thread that owns the documents.
+// Made on the UI thread. Only the thread that owns the documents uses it.
 class ObjectPathPassivatorMgr {
 public:
   static ObjectPathPassivatorMgr* get();

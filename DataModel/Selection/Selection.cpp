@@ -84,7 +84,7 @@ void Selection::markRetired() {
   m_bRetired = true;
 }
 
-// This runs inside the release of a reference, so nothing that the application throws may leave it.
+// This runs when a reference is released. So exceptions of the application must not leave it.
 void Selection::onPreDelete() {
   if (m_pUniqueSelection && !m_bPreDeleting) {
     if (m_morphedSelection && m_pMorpher) {
@@ -112,7 +112,7 @@ void Selection::unsubscribe(ISelectionObserver* observer) {
   const auto found = std::ranges::find(m_observers, observer);
   if (found == m_observers.end()) return;
   if (m_bPreDeleting)
-    *found = nullptr;  // the running walk keeps its positions
+    *found = nullptr;  // not erased, since a loop may be running over the list
   else
     m_observers.erase(found);
 }
@@ -170,7 +170,7 @@ StrongRef<Selection> Selection::alternateSelection(const UniqueString* id) const
   return found == m_alternateSelections.end() ? nullptr : found->second;
 }
 
-// A former alternate is released only when the map is whole again: its end calls out to the application.
+// The former alternate is released only when the map is whole again, since its end calls the application.
 void Selection::alternateSelection(const UniqueString* id, const StrongRef<Selection>& alternate) {
   if (!alternate) {
     m_alternateSelections.extract(id);

@@ -11,7 +11,8 @@ class ISelectionObserver;
 class SelectionSet;
 
 // The base of everything that the user can pick. Selections that compare equal name the same thing, and interning keeps
-// one object for each thing. Only references keep a selection alive. It belongs to the thread that owns what it names.
+// one object for each thing. Only references keep a selection alive. A selection belongs to the thread that owns the
+// selected objects.
 class Selection : public RefCounted {
 public:
   QV_INTERFACE_STATICS
@@ -23,8 +24,10 @@ public:
   // False when onCompare only tells equal from unequal. Interning then searches all selections of the class.
   virtual bool canSort() const { return true; }
   virtual bool canPriortizeThisSelection() const { return false; }
-  virtual bool isPopCacheable() const { return false; }  // whether a SelectionPopCache may keep this as a result
-  virtual bool isPopUseCache() const { return false; }   // whether it may keep what this pops to
+  // Whether a SelectionPopCache may keep this selection as the result of a pop.
+  virtual bool isPopCacheable() const { return false; }
+  // Whether a SelectionPopCache may keep the result of this selection's pop.
+  virtual bool isPopUseCache() const { return false; }
 
   // Identity. The order is fixed for one run of the process only; null comes first.
   const UniqueString* selectionType() const { return onSelectionType(); }
@@ -34,10 +37,10 @@ public:
   bool isResilientProxy() const { return m_bResilientProxy; }
   void resilientProxy(bool isProxy);  // takes part in the order, so it is refused once the selection is registered
 
-  // Interning. Answers the registered selection that equals this one, and registers this one when there is none.
-  // A valid candidate makes its registered equal valid again, without an event.
+  // Interning. Answers the registered selection that equals this one. When there is none, registers this one. If the
+  // registered one is invalid and this one is valid, the registered one becomes valid, without an event.
   StrongRef<Selection> existingEquivalentSelection();
-  // Appends all registered ones, but for those that name an entity of another thread.
+  // Appends all registered selections, except those that name an entity of another thread.
   static void existingEquivalentSelections(std::vector<StrongRef<Selection>>& all);
   Selection* uniqueSelection() const { return m_pUniqueSelection; }  // itself while registered, else null
   // For diagnosis: checks that the registry is in order and holds no two equal selections, which takes long.
@@ -52,7 +55,8 @@ public:
   // Ancestors
   StrongRef<Selection> pop();                                // the selection of the parent; null at the top
   StrongRef<Selection> findParent(const SelectionSet* set);  // the nearest ancestor that is a member, or null
-  // The first member below this logical selection. The search ends, with null, at a member on another branch.
+  // Finds the first member below this logical selection. When the search meets a member on another branch, it ends with
+  // null.
   StrongRef<Selection> findChild(const SelectionSet* set);
 
   // Other selections that stand for this one, by an id of the application. Setting null erases the entry.
@@ -74,10 +78,10 @@ protected:
   void onPreDelete() override;  // leaves the registry, demorphs and tells the observers; overrides call the base
 
   virtual const UniqueString* onSelectionType() const = 0;
-  // Gets a selection of the same type. The answer must not change while the selection is registered.
+  // `other` is of the same type. The answer must not change while the selection is registered.
   virtual int onCompare(const StrongRef<Selection>& other) const = 0;
   virtual StrongRef<Selection> onPop() = 0;
-  // Tells an alternate that the selection which holds it under the id has been popped.
+  // Called for each alternate when the selection that holds it is popped; `id` is the id under which it is held.
   virtual void onPropagateAlternate(const StrongRef<Selection>& poppedFrom, const UniqueString* id,
                                     const StrongRef<Selection>& popped);
   virtual bool onValidate() const { return true; }

@@ -11,10 +11,10 @@
 #include <vector>
 
 namespace Qv {
-// An event of another thread, or about a selection in a document that another one has. It is told when the UI thread
-// has all documents of the selection. The receivers may wait for a thread that takes one of these, so the documents are
-// not kept meanwhile. Instead, the event holds the selection until the UI thread has all of them again: the last
-// reference must not go while a worker ends the selection.
+// An event that another thread fires, or that is about a selection in another thread's document. It is delivered when
+// the UI thread has all documents of the selection. While the receivers are called, the documents are not kept, since a
+// receiver may wait for a thread that takes one of them. So the event holds the selection until the UI thread has all
+// documents again: a worker may end the selection meanwhile, and must not release the last reference.
 class SelectionChangeEvent::OfOtherThread : public DelayedEventBase,
                                             public std::enable_shared_from_this<OfOtherThread> {
 public:
@@ -27,7 +27,7 @@ public:
     const auto* const logical = interfaceOf<LogicalSelection>(event.selection().target());
     return !OS::platformIsUIThread() || (logical && std::ranges::any_of(logical->m_documents, &Ownership::isAway));
   }
-  // It doesn't wait in the queue itself, since an application may deliver until that is empty.
+  // Waits outside the queue of delayed events, since an application may deliver events until the queue is empty.
   void queue() {
     const auto away = std::ranges::find_if(m_documents, &Ownership::isAway);
     if (away == m_documents.end()) return addToMgr(shared_from_this());
@@ -41,9 +41,9 @@ public:
       if (m_bTold) m_event = SelectionChangeEvent(nullptr);
     }
     if (std::exchange(m_bTold, true)) return;
-    const Irrevocable irrevocable;  // A receiver that throws must not keep this from being queued again.
+    const Irrevocable irrevocable;  // A receiver that throws must not keep the event from being queued again.
     SelectionChangeEventSource::get()->fireSelectionInvalidated(&m_event);
-    addToMgr(shared_from_this());  // Not before: a receiver may deliver events.
+    addToMgr(shared_from_this());  // queued only now, since a receiver may deliver events
   }
 
 private:

@@ -8,7 +8,8 @@ class SelectionChangeEvent : public Event {
 public:
   explicit SelectionChangeEvent(const StrongRef<Selection>& selection) : Event(eNone, false), m_selection(selection) {}
   const StrongRef<Selection>& selection() const { return m_selection; }
-  bool concerns(const void* object) const override;  // a receiver cannot close what holds the selected entities
+  // A receiver can't close a document, asset or segment that holds a selected entity.
+  bool concerns(const void* object) const override;
 
 private:
   friend class SelectionChangeEventSource;
@@ -19,9 +20,9 @@ private:
 class SelectionChangeEventSite : public EventSite {
 protected:
   SelectionChangeEventSite() = default;
-  // Also called when the selection becomes valid again: its isValid tells which. The call comes on the UI thread, often
-  // in the middle of a deletion or an undo. While a worker has a document of the selection, it waits until the UI
-  // thread has that back.
+  // Called when the selection becomes invalid or valid; isValid() tells which. The call comes on the UI thread, often
+  // in the middle of a deletion or an undo. While a worker has a document of the selection, the call waits until the UI
+  // thread has the document back.
   virtual void selectionInvalidated(SelectionChangeEvent*) {}
 
 private:

@@ -1,7 +1,8 @@
 #include "DataModel/Selection/SelectionFilterContext.h"
 
 namespace Qv {
-// The application's class derives from Selection, but is only declared here.
+// Converts through StrongRefBase: SceneSelection is a class of the application that derives from Selection, but is only
+// declared here.
 void SelectionFilterContext::areaSelectionPickResultBeforeFiltering(
     const std::vector<StrongRef<Scene::SceneSelection>>& picked) {
   m_areaPickResult.clear();

@@ -8,8 +8,8 @@
 namespace Qv {
 class SelectionFilter;
 
-// The state of one filtering pass. Filters get it as a constant, so what they may change is changed by constant
-// functions. A copy starts with an empty pop cache.
+// The state of one filtering pass. Filters get a constant context, so the functions by which they change it are
+// constant, too. A copy starts with an empty pop cache.
 class SelectionFilterContext {
 public:
   enum EFlags : std::uint32_t { eCheckIfFiltersAreEnabled = 1 };  // the other bits are the application's

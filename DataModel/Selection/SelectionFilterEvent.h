@@ -14,7 +14,7 @@ public:
   // The filter's result, which a receiver may replace.
   const StrongRef<Selection>& selection() const { return m_selection; }
   void selection(StrongRef<Selection> replacement) { m_selection = std::move(replacement); }
-  // Not to be used when the event was queued by another thread: the pass is over by then.
+  // Not to be used when another thread has queued the event, since the pass is over by then.
   const SelectionFilterContext* selectionFilterContext() const { return m_pContext; }
 
 private:
@@ -23,8 +23,8 @@ private:
   StrongRef<Selection> m_selection;
 };
 
-// The event that filters fire. On another thread than the UI thread, only the part that is a SelectionFilterEvent is
-// queued, and no answer reaches the filter.
+// The event that filters fire. When a filter works on another thread than the UI thread, only the SelectionFilterEvent
+// part is queued, and no answer reaches the filter.
 class SecondaryFilteringQueryEvent : public SelectionFilterEvent {
 public:
   SecondaryFilteringQueryEvent(const SelectionFilter* filter, const SelectionFilterContext* context,

@@ -2,7 +2,7 @@
 
 namespace Qv {
 namespace {
-// Walked by index: a finder may make others while it is asked.
+// Loops over the list go by index, since a finder may make others while it is asked.
 std::vector<SelectionFilterFinder*>& finders() {
   static auto& finders = *new std::vector<SelectionFilterFinder*>;
   return finders;

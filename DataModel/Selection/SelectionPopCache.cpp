@@ -20,7 +20,7 @@ StrongRef<Selection> SelectionPopCache::pop(const StrongRef<Selection>& selectio
   return popped;
 }
 
-// A retired selection is made anew: the addresses on its path may belong to other objects by now.
+// Finds the parent. A retired parent is made anew, since the addresses on its path may belong to other objects by now.
 StrongRef<Selection> SelectionPopCache::popInternal(const StrongRef<LogicalSelection>& selection) {
   return LogicalSelection::makeParent(selection->logicalPath(), [this](const ObjectPath& path) {
     const auto known = m_selectionsByPath.find(path);

@@ -5,16 +5,16 @@
 #include <unordered_map>
 
 namespace Qv {
-// Remembers what selections pop to, so that a filtering pass makes each ancestor once. It keeps the selections and
-// these ancestors alive.
+// Remembers the results of pops, so that a filtering pass makes each ancestor once. It keeps the popped selections and
+// their ancestors alive.
 class SelectionPopCache {
 public:
   SelectionPopCache() = default;
   SelectionPopCache(const SelectionPopCache&) = delete;
   SelectionPopCache& operator=(const SelectionPopCache&) = delete;
 
-  // As Selection::pop, but the alternates of a valid logical selection are not told. A remembered result is answered
-  // also when it has become invalid.
+  // Like Selection::pop, but the alternates of a valid logical selection are not told. A remembered result is answered
+  // even if it has become invalid.
   StrongRef<Selection> pop(const StrongRef<Selection>& selection);
   // Releases the caller's reference, and forgets the selection when nobody else holds it.
   void evictIfUnique(StrongRef<Selection>& selection);

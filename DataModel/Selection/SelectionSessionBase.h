@@ -19,7 +19,7 @@ public:
 protected:
   explicit SelectionSessionBase(LogicalSelection* selection) : m_pSelection(selection) {}
   ~SelectionSessionBase() override;
-  virtual void onPreInvalidate() {}  // It cannot refuse: what it throws becomes an alert.
+  virtual void onPreInvalidate() {}  // can't refuse the invalidation: an exception becomes an alert
   virtual void onPostRevalidate() {}
   virtual void onPreDelete() { m_pSelection = nullptr; }  // overrides call the base
 

@@ -10,7 +10,7 @@
 
 namespace Qv {
 namespace {
-// Runs the work and then its end, also when the work throws. A destructor could not let the end's own exception pass.
+// Runs `work` and then `end`, even if `work` throws. A destructor could not do that, since `end` may throw, too.
 template <class Work, class End>
 void runWithEnd(Work work, End end) {
   try {
@@ -22,7 +22,7 @@ void runWithEnd(Work work, End end) {
   end();
 }
 
-// Selections among which an equal one is found without asking each.
+// A list of selections in which one that equals another is found quickly.
 class ComparedSelections {
 public:
   ComparedSelections(const SelectionSet::Selections& selections, bool withRegistered) {
@@ -78,7 +78,7 @@ bool SelectionSet::operator==(const SelectionSet& other) const {
 
 // ---- the brackets around changes ----
 
-// The count rises first, so that what the handler changes in onPreChange belongs to this change.
+// Raises the count first, so that changes which the handler makes in onPreChange belong to this change.
 void SelectionSet::preChange(const Object* source) {
   if (++m_changeCount != 1 || !m_pHandler) return;
   try {
@@ -192,8 +192,8 @@ void SelectionSet::toggle(const Selections& selections) {
   });
 }
 
-// Two registered selections are equal only when they are the same object. So a registered member is compared only with
-// the unregistered selections, of which there are usually none.
+// A registered selection equals another registered one only if both are the same object. So a registered member is
+// compared only with unregistered selections, and usually there are none.
 void SelectionSet::intersection(const Selections& selections) {
   std::unordered_set<const Selection*> given(selections.size());
   for (const StrongRef<Selection>& selection : selections) given.insert(selection.target());

@@ -8,11 +8,12 @@
 #include <vector>
 
 namespace Qv {
-// The application's say in the changes of a set. It may change the set and may throw, but must not destroy the set.
+// Through this interface the application takes part in the changes of a set. The handler may change the set and may
+// throw, but must not destroy the set.
 class ISelectionSetHandler {
 public:
   virtual ~ISelectionSetHandler() = default;
-  // Once around each change, however many members it concerns. Only a SelectionSetChangeBatcher names a source.
+  // Called once around each change, however many members it concerns. Only a SelectionSetChangeBatcher names a source.
   virtual void onPreChange(SelectionSet* set, const Object* source) = 0;
   virtual void onPostChange(SelectionSet* set, const Object* source) = 0;
   virtual void onPreAdd(SelectionSet* set, const StrongRef<Selection>& selection) = 0;
@@ -22,8 +23,8 @@ public:
   virtual bool onIsRemoveAllowed(SelectionSet* set, const StrongRef<Selection>& selection) = 0;
 };
 
-// Selections in the order in which they were added, each object at most once. The set keeps them alive, invalid ones
-// too: taking those out is up to the application's SelectionChangeEventSite. It belongs to the UI thread. While a
+// Selections in the order in which they were added, each object at most once. The set keeps its members alive, even
+// invalid ones. The application's SelectionChangeEventSite has to remove these. It belongs to the UI thread. While a
 // worker owns a document (TransactionUtil::TxnMgrThreadScope), the UI thread neither makes nor releases selections of
 // it, so an application leaves its set alone until the worker is done.
 class SelectionSet : public Jf::imp::IJoinface {
@@ -47,8 +48,8 @@ public:
   StrongRef<Selection> first(const std::function<bool(const StrongRef<Selection>&)>& predicate) const;  // or null
   bool operator==(const SelectionSet& other) const;                                                     // in any order
 
-  // Single changes. Adding a selection that is a member already does nothing, whatever the flag says. Removing one that
-  // isn't raises an alert.
+  // Single changes. When a selection is a member already, adding it does nothing, whatever the flag says. Removing a
+  // selection that is no member raises an alert.
   void add(const StrongRef<Selection>& selection, bool skipMembershipTest);
   void remove(const StrongRef<Selection>& selection, bool askHandler);
 
@@ -58,11 +59,12 @@ public:
   void replace(const Selections& selections, bool skipMembershipTest);
   void toggle(const Selections& selections);
 
-  // Here each removal is a change of its own, which the handler may refuse.
+  // In these two, each removal is a change of its own, which the handler may refuse.
   void intersection(const Selections& selections);  // keeps the members that equal one of these
   void extractChildSelections();                    // keeps the members that have no ancestor in the set
 
-  // Whether single changes tick the idle handler. A change of many ticks once and leaves this on.
+  // Whether each single change ticks the idle handler. A change of many members ticks only once, and then sets this to
+  // true.
   void tickEnable(bool enable) { m_bTick = enable; }
 
 private:
@@ -90,7 +92,7 @@ private:
 // Makes all changes of a set within a scope one change for its handler. The set may be null.
 class SelectionSetChangeBatcher {
 public:
-  // With deferStart the change begins only at continueBatching, and the handler is told no source for that beginning.
+  // With deferStart, the change begins only at continueBatching. The handler then gets no source in onPreChange.
   SelectionSetChangeBatcher(SelectionSet* set, bool deferStart, const Object* source);
   ~SelectionSetChangeBatcher();
   SelectionSetChangeBatcher(const SelectionSetChangeBatcher&) = delete;
@@ -103,7 +105,7 @@ private:
   const Object* const m_pSource;
 };
 
-// Gives a set its present members back at the end of a scope, but for those that have been retired meanwhile.
+// Remembers the members of a set, and restores them at the end of the scope, except those that have been retired.
 class SelectionSetScopedRecoverer {
 public:
   explicit SelectionSetScopedRecoverer(SelectionSet* set) : m_pSet(set) { set->selections(m_snapshot); }

@@ -33,7 +33,7 @@ void SnapPoint::xAxisPointandObjectPath(const TqGeVector3d& xAxis, const ObjectP
   m_xAxisObjectPath = path;
 }
 
-// Only the parameters are taken: the state of a migration belongs to the other object.
+// Copies only the parameters, since the state of a migration belongs to the other object.
 void SnapPoint::tangentPointData(const TangentPointData& data) {
   m_tangentPointData = {data.tangentPointParam0(), data.tangentPointParam1(), data.tangentPointParam2()};
 }

@@ -16,7 +16,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t grain = 64;  // entities that one thread takes at least
+constexpr std::size_t grain = 64;  // each thread takes at least so many entities
 
 bool isParallel(std::size_t entities) { return entities > grain && canLoadInParallel(); }
 
@@ -32,8 +32,8 @@ void forRange(std::size_t size, const char* workerName, Work work) {
 
 struct BinaryBulkLoadVisitor::Records {
   std::vector<StrongRef<Entity>> entities;
-  std::vector<std::size_t> places;      // of the entities in the table of positions; empty: none was left out
-  std::unique_ptr<ZipSubStream> whole;  // never read: each thread makes its own reader from it
+  std::vector<std::size_t> places;  // the entities' places in the table of positions; empty when no entity was left out
+  std::unique_ptr<ZipSubStream> whole;  // only copied: each thread makes its own reader from it
 
   std::unique_ptr<ZipSubStream> makeReader() const {
     return std::unique_ptr<ZipSubStream>(whole->subStream(0, whole->size()));
@@ -44,8 +44,8 @@ struct BinaryBulkLoadVisitor::Records {
     reader.moveTo(start, (place + 1 == positions.size() ? whole->size() : positions[place + 1].second) - start);
   }
 
-  // Hardly any entity ends with its reference here, so the threads share the work. Those that do are left to one
-  // thread.
+  // The threads share the release of the references. Hardly any entity ends with its reference here; those that would
+  // are left to one thread.
   ~Records() {
     forRange(entities.size(), /*workerName*/ nullptr, [this](const IndexRange& range) {
       for (std::size_t i = range.begin(); i != range.end(); ++i)
@@ -108,7 +108,7 @@ void BinaryBulkLoadVisitor::initializeStream(Status& status) {
 
 uint64 BinaryBulkLoadVisitor::streamSize() const { return m_pRecords->whole ? m_pRecords->whole->size() : 0; }
 
-// Each record ends where the next one begins.
+// Throws when an entity's record doesn't end behind its beginning. Each record ends where the next one begins.
 void BinaryBulkLoadVisitor::checkPositions() const {
   const SegmentImpl::Positions& positions = segment()->impl()->entityPositions();
   for (std::size_t i = 0; i < positions.size(); ++i) {
@@ -122,7 +122,8 @@ void BinaryBulkLoadVisitor::checkPositions() const {
   }
 }
 
-// An entity that nothing can be made of (its class is gone, and so are those that it derives from) is left out.
+// Makes all entities, still empty. An entity is left out when neither its class nor any class that it derives from is
+// known here.
 void BinaryBulkLoadVisitor::buildEntities() {
   SegmentImpl& segmentImpl = *segment()->impl();
   const SegmentImpl::Positions& positions = segmentImpl.entityPositions();
@@ -130,7 +131,8 @@ void BinaryBulkLoadVisitor::buildEntities() {
   entities.resize(positions.size());
   segmentImpl.findEntityMetaTypes();
   context().isMigrating(segmentImpl.storesOlderTypes());
-  if (!positions.empty()) segmentImpl._resetNextAvailableId(positions.back().first);  // helpers may make entities
+  // A helper may make entities, which must not get an id of the file.
+  if (!positions.empty()) segmentImpl._resetNextAvailableId(positions.back().first);
   const auto build = [&](const IndexRange& range) {
     const std::unique_ptr<ZipSubStream> reader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
@@ -166,7 +168,8 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
   }
   status += visitorStatus();
   if (!segment()->asset()->isAddInMissing()) return;
-  for (const StrongRef<Entity>& entity : m_pRecords->entities)  // whose owners may not have been read
+  // Nothing else may hold them, since their owners may not have been read.
+  for (const StrongRef<Entity>& entity : m_pRecords->entities)
     if (entity.isNotNull()) segment()->impl()->holdEntity(entity);
 }
 
@@ -188,9 +191,9 @@ void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
   if (std::exchange(m_bPassesOver, false)) return;
-  // At the end of the record one read answers zero, and only the next one throws. So a further read tells whether a
-  // value was missing. Bytes that are left over mean that an earlier count was wrong, unless they belong to a former
-  // base class that is unknown here.
+  // A read behind the record's end answers zero, and only the next one throws. So a further read tells whether a value
+  // was missing. If bytes are left over, an earlier count was wrong, unless they belong to a former base class that is
+  // unknown here.
   char beyond;
   if (m_pStream->eof())
     m_pStream->read(beyond);
@@ -218,8 +221,8 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(Entity* entity, bool returnPass) {
   return {};
 }
 
-// Nothing tells where a value of an unknown type ends. So its entity stays as it was made, with the values before it,
-// and the asset stays as it is stored.
+// Nothing tells where a value of an unknown type ends. So its entity keeps only the values before it, and no save
+// changes the asset.
 VisitorResult BinaryBulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPass) {
   if (!m_bPassesOver) BulkLoadVisitor::onVisit(holder, returnPass);
   if (holder->meta()) return {};
@@ -228,7 +231,8 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPas
   return VisitorResult::eSkipChildren;
 }
 
-// Reads the common header of an entity whose own class isn't core. If that class is unknown, its members are skipped.
+// Reads the common header of an entity whose own class isn't core. If the entity's class is unknown, its members are
+// skipped.
 VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* set, bool returnPass) {
   if (m_bPassesOver) return VisitorResult::eSkipChildren;
   if (returnPass || !m_pEntityBeingLoaded || visitorContext().isUndoRedoOrAbort()) return {};

@@ -11,18 +11,19 @@ namespace Qv {
 class Status;
 class ZipSubStream;
 
-// A segment is read in two steps: all entities are made, then their members are read, so that references find their
-// targets. Both run on several threads when the options allow it; each has a stream of its own, which shows it no more
-// than the record of one entity.
+// A segment is read in two steps: first all entities are made, then their members are read, so that references find
+// their targets. Both steps run on several threads when the options allow it. Each thread has a stream of its own,
+// which shows only the record of one entity at a time.
 class BinaryBulkLoadVisitor : public BulkLoadVisitor {
 public:
-  explicit BinaryBulkLoadVisitor(Segment* segment);  // after its meta stream has been read
-  // For undo: gives an entity back the state that starts where the stream stands.
+  explicit BinaryBulkLoadVisitor(Segment* segment);  // make it after the segment's meta stream has been read
+  // For undo: restores an entity from the state at the present place of the stream.
   BinaryBulkLoadVisitor(Entity* entity, IBinaryReadStream* stream);
   BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split);
   ~BinaryBulkLoadVisitor() override;
   void load(Status& status);  // may throw; the entities made by then end with the visitor and the segment's roots
-  bool loadAnother(Entity* entity, const IBinaryReadStream* stream);  // for undo; false: no state can be read any more
+  // For undo; false when no further state can be read.
+  bool loadAnother(Entity* entity, const IBinaryReadStream* stream);
   uint64 streamSize() const;
   void operator()(const tbb::blocked_range<std::size_t>& range);  // a part of a parallel walk
 

@@ -91,8 +91,8 @@ void BinaryBulkSaveVisitor::save(Status& status) {
   status += visitorStatus();
 }
 
-// The batches of a round are written side by side, while those of the round before are appended in order: the bytes are
-// those of a single thread.
+// The batches of a round are written side by side. Meanwhile the batches of the round before are appended in order. So
+// the bytes are the same as with a single thread.
 void BinaryBulkSaveVisitor::saveCollectedEntities() {
   std::span<const StrongRef<Entity>> left = collectedEntities();
   if (left.size() < 4 * entitiesInBatch || !isMultiThreaded()) return visitEach(left);
@@ -117,10 +117,10 @@ void BinaryBulkSaveVisitor::saveCollectedEntities() {
     if (const auto failed = std::ranges::find_if(writing, hasFailed); failed != writing.end()) return join(**failed);
     left = left.subspan(first(batchesInRound));
   }
-  for (const auto& writer : writers) join(*writer);  // warnings
+  for (const auto& writer : writers) join(*writer);  // takes over the warnings
 }
 
-// The three jobs touch nothing in common. `start` is the position of the round's first record.
+// The three jobs share no data, so they can run side by side. `start` is the position of the round's first record.
 void BinaryBulkSaveVisitor::append(Round round, std::size_t job, uint64 start) {
   SegmentImpl& segment = *this->segment()->impl();
   for (const auto& writer : round) {
@@ -161,10 +161,11 @@ void BinaryBulkSaveVisitor::startRecord(Entity* entity) {
   metaType->save(entity, indexText(metaType), stream(), visitorContext());
 }
 
-// For undo the text that names the entity's class stays empty: whoever restores the state has the entity.
+// For undo, the name of the entity's class is left empty, since whoever restores the state has the entity.
 VisitorResult BinaryBulkSaveVisitor::onVisit(Entity* entity, bool returnPass) {
   static const auto& noMetaText = *new std::string;
-  if (isCancelled(autoSaveCancelled)) return {};  // asked on both passes: the entity may have changed in between
+  // Asked before and after the entity's members, since the entity may have changed in between.
+  if (isCancelled(autoSaveCancelled)) return {};
   EntityMetaType* const metaType = entity->metaType();
   if (returnPass)
     metaType->postSave(entity, stream(), visitorContext());
@@ -175,7 +176,7 @@ VisitorResult BinaryBulkSaveVisitor::onVisit(Entity* entity, bool returnPass) {
   return {};
 }
 
-// Where the core classes begin, a second header lets a reader start that doesn't know the entity's own class.
+// Writes a second header where the core classes begin. A reader that doesn't know the entity's own class starts there.
 VisitorResult BinaryBulkSaveVisitor::onVisit(MemberSet* set, bool returnPass) {
   EntityMetaType* const metaType = m_pPendingEntity && !returnPass ? set->entityMetaType() : nullptr;
   if (!metaType || !metaType->isCore()) return {};

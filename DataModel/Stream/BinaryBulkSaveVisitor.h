@@ -24,7 +24,7 @@ public:
   ~BinaryBulkSaveVisitor() override;
   static const std::wstring& bulkStreamPartName();
   void save(Status& status);         // after a failure the part is as it was
-  bool saveAnother(Entity* entity);  // false: no state can be written any more
+  bool saveAnother(Entity* entity);  // false when no further state can be written
 
 private:
   struct Batch;

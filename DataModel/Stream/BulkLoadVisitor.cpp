@@ -11,8 +11,8 @@
 #include <utility>
 
 namespace Qv {
-// An old file looks damaged when a class has got a new member but no new version, or registers that member for the old
-// version, too. So its author has to be told which class it is.
+// Names the class in the status. A class may have got a new member but no new version, or may register the member for
+// the old version, too. Then an old file looks damaged, and the author of the class has to be told.
 void BulkLoadVisitor::blameClass() {
   if (const MetaType* const type = std::exchange(m_pClassBeingRead, nullptr); type && visitorStatus().isError())
     addStatus(StatusCode::makeError(formatText(
@@ -22,7 +22,7 @@ void BulkLoadVisitor::blameClass() {
 }
 
 void BulkLoadVisitor::readMember(MemberMetaType* meta, void* data, bool returnPass) {
-  if (!meta) return;  // a field of unknown type is only listed
+  if (!meta) return;  // nothing is known about a field of an unknown type
   if (!returnPass) return meta->load(data, stream(), visitorContext());
   meta->postLoad(data, visitorContext());
   if (visitorContext().isMigrating()) meta->postMigrate(data, stream(), visitorContext());

@@ -33,8 +33,8 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment, IVisitable* entity) : Visi
 BulkSaveVisitor::BulkSaveVisitor() { followStrongRefs(false); }
 BulkSaveVisitor::BulkSaveVisitor(BulkSaveVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
 
-// Letting go of many entities mostly waits for the memory, so it is done on all cores. An entity that a hook has
-// dropped meanwhile is left to this thread, since it ends with its reference.
+// Releases the entities on all cores, since this mostly waits for the memory. If a hook has dropped an entity
+// meanwhile, the entity ends with its reference here, and that is left to this thread.
 BulkSaveVisitor::~BulkSaveVisitor() {
   constexpr std::size_t grain = 4096;
   if (m_entities.size() <= grain || !isMultiThreaded()) return;
@@ -51,7 +51,7 @@ bool BulkSaveVisitor::isMultiThreaded() const {
          !visitorContext().isAutoSaving() && document && !document->needsManualAutoSave();
 }
 
-// Named values can refer to entities of other segments, which those segments write.
+// Named values may refer to entities of other segments. Those segments write these entities, so they are left out here.
 void BulkSaveVisitor::collectEntities() {
   std::set<ValueMetaType*> valueTypes;
   {
@@ -77,7 +77,7 @@ void BulkSaveVisitor::visitEach(std::span<const StrongRef<Entity>> entities) {
 }
 
 void BulkSaveVisitor::writeMember(MemberMetaType* meta, const void* data, bool returnPass) {
-  if (!meta) return;  // a field of unknown type is only listed
+  if (!meta) return;  // nothing is known about a field of an unknown type
   if (returnPass)
     meta->postSave(data, visitorContext());
   else

@@ -18,7 +18,7 @@ public:
 protected:
   BulkSaveVisitor();                           // for entities that the subclass names
   explicit BulkSaveVisitor(Segment* segment);  // for all entities that the segment's roots reach, by ascending id
-  BulkSaveVisitor(Segment* segment, IVisitable* entity);  // for one
+  BulkSaveVisitor(Segment* segment, IVisitable* entity);  // for a single entity
   BulkSaveVisitor(BulkSaveVisitor& other, tbb::split);
   ~BulkSaveVisitor() override;
   bool isMultiThreaded() const;  // whether several threads may share the work on one segment

@@ -1,5 +1,5 @@
 #pragma once
-// A scratch package with one part, which holds states of entities for as long as it lives. It is never saved.
+// A package in memory with one part, in which the states of entities are kept. It is never saved.
 #include "Platform/Streams/Streams.h"
 
 #include <memory>
@@ -26,7 +26,8 @@ public:
   ITempStream& operator=(const ITempStream&) = delete;
   void destroy() { delete this; }
 
-  // Appends the present state of the object. To restore it later, remember currentPosition() from before this call.
+  // Appends the present state of the object. To restore this state later, remember the currentPosition() before the
+  // call.
   bool cache(const Object* object) { return onCache(object); }
   bool restore(Segment* segment, uint64 position) { return onRestore(segment, position); }
   bool restore(Object* object, uint64 position) { return onRestore(object, position); }
@@ -39,8 +40,8 @@ public:
 protected:
   ZipPackage* package() const { return m_pPackage.get(); }
   ZipPart* part() const { return m_pPart; }
-  // The position of the part's first byte. A subclass that empties the part keeps elsewhere what lay before that
-  // position.
+  // The position of the part's first byte. A subclass may empty the part, and has to keep elsewhere what lay before
+  // this position.
   uint64 partStart() const { return m_partStart; }
   void restartPart(uint64 position, std::size_t expectedSize);
 

@@ -10,9 +10,9 @@ public:
   const std::string& text() const { return m_text; }
   void addText(std::string_view text) { m_text += text; }
   void addQuotedText(const std::string& text);
-  // A separator waits for the next opening text; a closing one drops it.
+  // A separator is written only before the next opening text; a closing text drops it.
   void addSeparatorText(std::string_view text) { m_separator = text; }
-  void addOpeningText(std::string_view text);  // an object right after another one is joined with it
+  void addOpeningText(std::string_view text);  // a "{" right behind a "}" continues that object
   void addClosingText(std::string_view text);
 
 private:

@@ -1,5 +1,5 @@
 #pragma once
-// Shows a JSON text to the members that are set from it: a cursor over its objects and arrays.
+// A cursor over the objects and arrays of a JSON text, for the members that are set from it.
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Streams/Json.h"
 
@@ -12,8 +12,9 @@ namespace Qv {
 class EntityChange;
 class VisitorContext;
 
-// A collection is emptied before it is filled, and an observer may remove a named value. So both are walked twice:
-// the first walk only compares and changes nothing, the second one follows inside one change scope if anything differs.
+// Setting members takes two walks over the text. The first only compares and changes nothing. If anything differs, the
+// second sets the values, inside one change scope. This is because a collection is emptied before it is filled, and an
+// observer may remove a named value.
 class JSONSetStream {
 public:
   explicit JSONSetStream(const std::string& text);
@@ -22,7 +23,7 @@ public:
   JSONSetStream& operator=(const JSONSetStream&) = delete;
   bool makeReady();  // false: the text is no JSON
 
-  // Levels. The value to set is a member or an item of the current level.
+  // Levels of the text. The value to set is a member or an item of the current level.
   void pushDown();
   void popBack();
   bool hasMember(const std::string& name) const { return currentJSONNode().exists(name); }
@@ -37,10 +38,11 @@ public:
   JSONRef currentJSONRef() const;
   std::string currentJSONAsText() const { return currentJSONRef().stringify(/*indented*/ false); }
 
-  // Changes. Whoever sets a value opens a scope of the entity before and counts the value after it.
+  // Changes. Whoever sets a value opens a change of its entity before, and counts the value and closes the change after
+  // it.
   void openChange();
   void closeChange();
-  // Does all of that around `assign`. While the walk only compares, it notes the difference instead.
+  // Does all this around `assign`. While the walk only compares, it only notes the difference.
   template <class Assign>
   void change(Assign&& assign) {
     if (m_bComparing) return noteDifference();
@@ -62,11 +64,12 @@ public:
   void noteDifference() { m_bDiffers = true; }
   bool endComparing();  // whether anything differs
 
-  // What has to outlast the emptying of a collection, until `release`.
+  // References that have to outlast the emptying of a collection. They are kept until `release`.
   void hold(const StrongRef<Entity>& entity) { m_held.push_back(entity); }
-  void keep(const StrongRef<Entity>& ref) { m_keptStrongRefs.emplace(place(), ref); }  // one without a target in memory
+  // For a reference whose target is not in memory.
+  void keep(const StrongRef<Entity>& ref) { m_keptStrongRefs.emplace(place(), ref); }
   void keep(const PassiveRef<Entity>& ref) { m_keptPassiveRefs.emplace(place(), ref); }
-  void restore(StrongRef<Entity>& ref);  // from the one that was kept at the current place, if any
+  void restore(StrongRef<Entity>& ref);  // sets the reference that was kept at the current place, if any
   void restore(PassiveRef<Entity>& ref);
   void release();
 

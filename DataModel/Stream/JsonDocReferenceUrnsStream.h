@@ -12,7 +12,7 @@ class JsonDocReferenceUrnsStream {
 public:
   explicit JsonDocReferenceUrnsStream(ZipFolder* folder) : m_pFolder(folder) {}
   static const std::wstring& referenceUrnsPartName();
-  void load(Status&, JSONNode&) const;  // without the part the node stays; failures are warnings
+  void load(Status&, JSONNode&) const;  // keeps the node when there is no such part; failures are warnings
   void save(Status&, const JSONNode&) const;
   static std::vector<std::string> getUrns(const JSONNode&);
 

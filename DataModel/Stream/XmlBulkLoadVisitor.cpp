@@ -20,7 +20,7 @@ void XmlBulkLoadVisitor::load(Status& status) {
   status += visitorStatus();
 }
 
-// The walk finds elements by their place. So those from which no entity can be made (see EntityMetaType::make) are
+// The walk finds elements by their place. So elements from which no entity can be made (see EntityMetaType::make) are
 // removed first.
 void XmlBulkLoadVisitor::buildEntities() {
   segment()->impl()->findEntityMetaTypes();

@@ -10,7 +10,7 @@ namespace Qv {
 // All entities are made first, then their members are read, so that references find their targets.
 class XmlBulkLoadVisitor : public BulkLoadVisitor {
 public:
-  explicit XmlBulkLoadVisitor(Segment* segment);  // after its meta stream has been read
+  explicit XmlBulkLoadVisitor(Segment* segment);  // make it after the segment's meta stream has been read
   void load(Status& status);  // may throw; the entities made by then end with the visitor and the segment's roots
 
 private:
@@ -22,6 +22,6 @@ private:
 
   XmlBulkStream m_stream;
   std::vector<StrongRef<Entity>> m_entities;  // keeps them alive
-  bool m_bAddInMissing = false;               // then the segment holds them, since their owners may be missing
+  bool m_bAddInMissing = false;               // true: the segment holds the entities, since their owners may be missing
 };
 }

@@ -16,13 +16,13 @@ std::string memberName(const VisitorContext& context) {
   return member ? xmlName(member->id()) : XmlBulkStream::nestedMemberKey().narrow();
 }
 
-// The item of a collection that the walk is at, if it has no XML element of its own; else null.
+// The collection's item at which the walk is, if that has no XML element of its own; else null.
 const NestedMember* plainElement(const VisitorContext& context) {
   const NestedMember* const nested = std::get<2>(MemberMetaType::currentTarget(context));
   return nested && !nested->IsPairMember() ? nested : nullptr;
 }
 
-// The list of subjects comes before the children that the walk counts.
+// How many children stand before those that the walk counts: the list of subjects, if there is one.
 unsigned int uncountedChildren(const XMLNode& node) {
   return node.isNamed(XmlBulkStream::entityKey().narrow()) && node[XmlBulkStream::hasEntitySubjectsAttr()].asBool();
 }
@@ -43,15 +43,15 @@ void XmlBulkStream::terminate(Status& status) {
 
 // ---- elements ----
 
-// A testor's file has both streams of the segment below its root.
+// The file of a testor has both streams of the segment below its root.
 XMLNode XmlBulkStream::bulkStreamNode() const {
   if (m_bulkStreamNode.exists()) return m_bulkStreamNode;
   const XMLNode inner = rootNode().child(bulkStreamKey());
   return m_bulkStreamNode = inner.exists() ? inner : rootNode();
 }
 
-// The element at a depth of the walk's index path. What is written goes to the end, so a writer finds it there; a
-// reader steps on from where it was.
+// Finds the element at a depth of the walk's index path. A writer takes the last child, which it has just appended. A
+// reader steps on from the child that it read before.
 XMLNode XmlBulkStream::nodeAt(const std::vector<int>& path, std::size_t depth) const {
   std::size_t level = 0;
   while (level < depth && level < m_path.size() && m_path[level].index == path[level]) ++level;

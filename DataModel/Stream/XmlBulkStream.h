@@ -25,13 +25,13 @@ class Segment;
 class Status;
 class VisitorContext;
 
-// Member types read and write their elements here; values never pass through the stream operations.
+// Member types read and write their elements here. The stream operations of the base classes are not used.
 class XmlBulkStream final : public IReadStreamBase, public IWriteStreamBase {
 public:
   XmlBulkStream() = default;  // for writing
   XmlBulkStream(Segment* segment, bool isReading, IXmlWriteStream* stream);
   void initialize(Status& status);  // for reading: gets the document
-  void terminate(Status& status);   // after writing: puts it where it belongs
+  void terminate(Status& status);   // after writing: puts the document where it belongs
 
   XMLDocument& document() { return m_document; }
   Segment* segment() const { return m_pSegment; }
@@ -39,16 +39,17 @@ public:
   XMLNode rootNode() const { return m_document.root(); }
   XMLNode bulkStreamNode() const;
 
-  // The element of the node that the walk is at, and the one around it.
+  // The element that belongs to the walk's present node, and the element around it.
   XMLNode nodeFromVisitorContext(const VisitorContext& context) const;
   XMLNode parentNodeFromVisitorContext(const VisitorContext& context) const;
-  XMLNode subjectNode(const VisitorContext& context) const;  // while an entity's subjects are written, or read in turn
+  // The element of the subject that is being written, or of the next one to read.
+  XMLNode subjectNode(const VisitorContext& context) const;
 
-  // Adds the element of the node that the walk is at.
+  // Adds the element for the walk's present node.
   XMLNode append(const VisitorContext& context, const std::string& name, const std::string& text = {});
 
-  // For the member or nested member that the walk is at. A named value has its element already: its entry. The reads
-  // throw when something isn't there.
+  // For the member or nested member at which the walk is. A named value needs no new element, since it has its entry.
+  // The read functions throw when something is missing.
   XMLNode appendMember(const VisitorContext& context, const std::string& text = {});
   XMLNode memberNode(const VisitorContext& context) const;
   void writeText(const VisitorContext& context, const std::string& text);
@@ -57,7 +58,7 @@ public:
   std::uint64_t readCount(const XMLNode& collection) const;
   static void writeElement(XMLNode collection, std::uint64_t index, const std::string& text);
   std::string readElement(const XMLNode& collection, std::uint64_t index) const;
-  XMLAttributeIndex& attributes(const XMLNode& node) const;  // valid until those of another node are asked for
+  XMLAttributeIndex& attributes(const XMLNode& node) const;  // valid until this is called for another node
 
 #define QV_BULK_STREAM_NAMES(X)                     \
   X(bulkStreamKey, "BulkStream")                    \
@@ -123,10 +124,10 @@ private:
   Segment* m_pSegment = nullptr;
   const bool m_bReading = false;
   IXmlWriteStream* const m_pWriteStream = nullptr;
-  mutable XMLNode m_bulkStreamNode;   // found once
-  mutable std::vector<Level> m_path;  // where the walk was last
-  mutable XMLNode m_subjectNode;      // read last
-  mutable XMLNode m_lastNode;         // whose attributes are these:
+  mutable XMLNode m_bulkStreamNode;   // searched for only once
+  mutable std::vector<Level> m_path;  // the place that the walk had at the last call
+  mutable XMLNode m_subjectNode;      // the subject that was read last
+  mutable XMLNode m_lastNode;         // the element to which m_attributes belong
   mutable XMLAttributeIndex m_attributes;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
-// The parts "Manifest.xml" of a package, one in its root and one in each asset's folder: their names and texts, and the
-// way between the package and memory. `DocumentManifest` and `AssetManifest` know what stands in them.
+// The parts "Manifest.xml" of a package. One lies in its root, and one in each asset's folder. These classes name the
+// elements and attributes, and read and write the parts. `DocumentManifest` and `AssetManifest` know what stands in
+// them.
 #include "Platform/Streams/Xml.h"
 
 #include <string>
@@ -91,7 +92,7 @@ public:
   XmlDocManifestStream(Document*, bool isReading);  // in the root of its package
   XmlDocManifestStream(ZipFolder* root, bool isReading) : m_pRoot(root), m_bReading(isReading) {}
   void initialize(Status& status);  // for reading: gets the part
-  void terminate(Status& status);   // after writing: makes it, and removes the binary manifest
+  void terminate(Status& status);   // after writing: makes the part, and removes the binary manifest
 
   XMLDocument& document() { return m_document; }
   XMLNode rootNode() const { return m_document.root(); }
@@ -104,7 +105,7 @@ private:
 
 class XmlAssetManifestStream {
 public:
-  // For writing, into the asset's folder in the package that is being written
+  // For writing into the asset's folder, in the package that is being written.
   explicit XmlAssetManifestStream(Asset* asset) : m_pAsset(asset) {}
   explicit XmlAssetManifestStream(ZipFolder* folder) : m_pAssetFolder(folder) {}  // for reading
   void initialize(Status& status);

@@ -14,7 +14,7 @@ void XmlMetaStream::terminate(Status& status) {
     status.addError(L"Creating segment xml meta file failed!");
 }
 
-// A testor's file has both streams of the segment below its root.
+// The file of a testor has both streams of the segment below its root.
 XMLNode XmlMetaStream::metaStreamNode() const {
   const XMLNode inner = rootNode().child(metaStreamKey());
   return inner.exists() ? inner : rootNode();

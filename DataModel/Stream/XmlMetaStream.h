@@ -19,7 +19,7 @@ public:
   XmlMetaStream(Segment* segment, bool isReading, IXmlWriteStream* stream)
       : m_pSegment(segment), m_bReading(isReading), m_pWriteStream(stream) {}
   void initialize(Status& status);  // for reading: gets the document
-  void terminate(Status& status);   // after writing: puts it where it belongs
+  void terminate(Status& status);   // after writing: puts the document where it belongs
 
   XMLDocument& document() { return m_document; }
   Segment* segment() const { return m_pSegment; }

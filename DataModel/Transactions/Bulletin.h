@@ -19,13 +19,13 @@ public:
 protected:
   // Both record the bulletin in the current transaction of the transactor's manager.
   Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type);
-  // For entities. Segment and id decide which bulletins concern the same entity. Such a bulletin gets neither postStart
-  // nor postCommit. It gets preStart only once: then the entity has to let go of it.
+  // For entities. Segment and id decide which bulletins are about the same entity. The hooks postStart and postCommit
+  // are not called for such a bulletin, and preStart only once: the entity then has to let go of its bulletin.
   Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type, Segment* segment, uint64 entityId);
   virtual ~Bulletin();
 
 private:
-  // The transaction is the one that starts, ends or is replayed, perhaps an ancestor of the bulletin's own.
+  // The transaction that starts, ends or is replayed. It may be an ancestor of the bulletin's own transaction.
   virtual void onPreStart(Transaction* transaction) = 0;
   virtual void onPostStart(Transaction* transaction) = 0;
   virtual void onPreCommit(Transaction* transaction) = 0;
@@ -77,7 +77,7 @@ public:
   TransactionMgr* mgr() const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  // For bulletins of entities; else false, null and 0.
+  // For bulletins of entities. For all others these answer false, null and 0.
   bool isEntityBulletin() const { return m_bEntity; }
   Segment* segment() const { return m_pSegment; }
   uint64 entityId() const { return m_entityId; }

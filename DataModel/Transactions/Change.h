@@ -11,7 +11,8 @@ class Transaction;
 
 class Change {
 public:
-  // Unidentified transactions are no target of an undo; they go with the identified one next to them.
+  // An undo never ends with an unidentified transaction. Such a transaction is undone together with the identified one
+  // next to it.
   enum EChangeType : std::uint32_t { eIdentified = 0, eUnidentified = 1 };
 
   Change() = default;
@@ -23,7 +24,7 @@ public:
   EChangeType type() const;
   std::wstring toString() const;
   std::wstring toDetailedString() const;
-  void destroy();  // deletes what the entry holds, which leaves its list
+  void destroy();  // deletes the bulletin or transaction, which takes the entry out of its list
   friend bool operator==(const Change&, const Change&) = default;
 
   static bool checkTransactionExists(std::span<const Change> list, const Transaction* transaction);
@@ -39,7 +40,8 @@ public:
   }
 
 private:
-  // A history holds one entry for each change, so it is one word: an address whose last bit tells what lies there.
+  // A history holds one entry for each change, so an entry is a single word: an address, whose last bit tells whether
+  // it is that of a bulletin.
   static constexpr std::uintptr_t bulletinMark = 1;
   static std::uintptr_t address(const void* p) { return reinterpret_cast<std::uintptr_t>(p); }
   bool isBulletin() const { return m_address & bulletinMark; }

@@ -1,5 +1,6 @@
 #pragma once
-// A transaction that spans several documents: a part in the manager of each, and all parts share their fate.
+// A transaction that spans several documents. It has a part in the manager of each document, and all parts are
+// committed, aborted, undone and redone together.
 //
 //   const StrongRef<GlobalTransaction> move = GlobalTransaction::make(L"Move", {}, Change::eIdentified);
 //   move->addDocument(from);
@@ -18,8 +19,8 @@ class GlobalTransactionImpl;
 // Its parts keep it alive, and so does whoever made it.
 //
 // Its documents may belong to several threads (TransactionUtil::TxnMgrThreadScope). The parts are ended, undone and
-// redone only by a thread that owns all these documents. For any other, canUndo and canRedo answer no, and the rest is
-// refused with an alert and can be repeated later.
+// redone only by a thread that owns all these documents. For any other thread, canUndo and canRedo answer false. Its
+// other calls are refused with an alert, and can be repeated later.
 //
 // When a document closes or forgets its part, as a commit forgets what could be redone, the step ends for the other
 // documents too. Their parts can't be undone or redone any more, and no undo or redo gets past them. They stay in the
@@ -31,25 +32,25 @@ public:
   static StrongRefCreator<GlobalTransaction> make(const std::wstring& userName, const std::wstring& cmdKey,
                                                   Change::EChangeType type);
 
-  // Add the documents, then start the transaction: it opens a part in each of them. A document of another thread gets
-  // none, which an alert tells. Parts may also be added one by one.
+  // Add the documents, then start the transaction, which opens a part in each of them. For a document of another thread
+  // it opens none, and raises an alert. Parts may also be added one by one.
   void addDocument(Document* document);
   bool hasDocument(Document* document) const;
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void addDocumentTransaction(Transaction* transaction);
 
-  // These end all parts. A part leaves the global transaction when its document ends it alone, or ends a transaction
-  // around it. That document then undoes the part with its own history, and the others undo theirs without it.
+  // These end all parts. A document may also end its part alone, or a transaction around it. Then the part leaves the
+  // global transaction: that document undoes the part with its own history, and the others undo theirs without it.
   void commit(bool handOverChildren);
   void abort(bool handOverChildren);
-  // An undo takes along what is newer in each document, a redo what is older. Nothing happens while one of the
-  // documents can't follow, as TransactionMgr.h tells.
+  // An undo takes along the newer changes of each document, a redo the older undone ones. Nothing happens while one of
+  // the documents can't follow (see TransactionMgr.h).
   void undo();
   void redo();
 
-  void clearDoneChanges();  // of the parts
+  void clearDoneChanges();  // forgets what could be undone in all parts
   void clearUndoneChanges();
-  void destroyTxns();  // the parts, once they have ended, out of the histories of all documents
+  void destroyTxns();  // removes the ended parts from the histories of all documents
 
   bool isChanged() const;
   const std::wstring& userName() const;

@@ -1,5 +1,5 @@
 #pragma once
-// A participant of a document's transactions: it is told of every phase, in the order of registration.
+// Takes part in a document's transactions. The transactors are told of every phase, in the order of their registration.
 //
 // The hooks of an undo and how the data stands at each; a redo has its own in the same order. Each goes to all
 // transactors or bulletins before the next. ARCHITECTURE.md tells the whole way.
@@ -21,13 +21,14 @@ class TransactionMgr;
 
 class ITransactor : public VelkornObjectsCounter<ITransactor> {
 public:
-  virtual ~ITransactor();  // leaves the manager
+  virtual ~ITransactor();  // takes the transactor out of its manager
 
   // Names the kind of transactor. All transactors of one kind return the same string object.
   virtual const std::string& identifier() const = 0;
 
-  // Hooks must not start, end, undo or redo a transaction of the same manager. What preStart and preCommit throw
-  // reaches the caller, and nothing has started or ended. What any other hook throws becomes an alert.
+  // Hooks must not start, end, undo or redo a transaction of the same manager. When preStart or preCommit throws, the
+  // caller gets the exception, and the transaction is neither started nor ended. What any other hook throws becomes an
+  // alert.
   virtual void preStart() = 0;
   virtual void postStart() = 0;  // the new transaction is current
   virtual void preCommit() = 0;
@@ -46,8 +47,9 @@ public:
 
   void destroy();
   TransactionMgr* mgr() const { return m_pTransactionMgr; }
-  Asset* asset() const { return m_pAsset; }            // null: for the whole document
-  void enable(bool enabled) { m_bEnabled = enabled; }  // for the transactor's own use, hooks run all the same
+  Asset* asset() const { return m_pAsset; }  // null: for the whole document
+  // A flag for the transactor itself: hooks are called whatever it says.
+  void enable(bool enabled) { m_bEnabled = enabled; }
   bool isEnabled() const { return m_bEnabled; }
   static int getObjectCount() { return s_nObjectCount; }
 

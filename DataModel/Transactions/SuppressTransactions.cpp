@@ -7,7 +7,8 @@
 namespace Qv {
 namespace {
 constinit std::atomic<int> allDocuments{0};
-constinit std::atomic<std::size_t> singleDocuments{0};  // the size of the set: each entity change asks, the set is rare
+// The size of the set below, which is mostly empty: so an entity change rarely takes the lock.
+constinit std::atomic<std::size_t> singleDocuments{0};
 
 struct Suppressed {
   std::mutex mutex;

@@ -1,5 +1,5 @@
 #pragma once
-// While one exists, changes of a document, or of all documents, are not recorded.
+// A scope in which changes of a document, or of all documents, are not recorded.
 
 namespace Qv {
 class Document;
@@ -11,7 +11,8 @@ public:
   SuppressTransactions(const SuppressTransactions&) = delete;
   SuppressTransactions& operator=(const SuppressTransactions&) = delete;
 
-  // Null stands for all documents, and is counted. The first unsuppress of a document ends all its suppressions.
+  // Null stands for all documents, and needs as many calls of unsuppress as of suppress. For a single document, the
+  // first unsuppress ends all its suppressions.
   static void suppress(Document* document);
   static void unsuppress(Document* document);
   static bool isSuppressed(Document* document);

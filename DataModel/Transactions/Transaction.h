@@ -1,5 +1,6 @@
 #pragma once
-// A node of a document's change log: what was recorded in it, its child transactions, and the transactors' packets.
+// A node of a document's change log. It holds what was recorded in it, its child transactions, and the transactors'
+// packets.
 #include "DataModel/Transactions/Change.h"
 #include "DataModel/Transactions/TransactionStepCache.h"
 #include "Platform/Objects/Locks.h"
@@ -17,23 +18,25 @@ class TransactionPacket;
 class Transaction : public VelkornObjectsCounter<Transaction> {
 public:
   static Transaction* makeSessionTransaction(TransactionMgr* mgr);
-  // The child is in the parent's done list from now on.
+  // Makes a transaction and adds it to the parent's done list.
   static Transaction* makeChildTransaction(Transaction* parent, const std::wstring& userName,
                                            const std::wstring& cmdKey, Change::EChangeType type,
                                            const std::wstring& clientEnvironementID,
                                            const std::wstring& clientAssetName);
   void destroy();
 
-  // Packets. Identifiers are compared by address; a null asset finds the first packet.
+  // Packets. Identifiers are compared by address. With a null asset, the search finds the first packet of the
+  // identifier.
   void add(TransactionPacket* packet);     // takes it over
   void remove(TransactionPacket* packet);  // gives it back
   TransactionPacket* findPacket(const std::string& identifier, Asset* asset = nullptr) const;
   void handleAssetDelete(Asset* asset);
 
-  // Changes, oldest first; the undone ones begin with the next to redo. Valid until the transaction changes.
+  // Changes, the oldest first. The undone changes begin with the next one to redo. The lists are valid until the
+  // transaction changes.
   struct Changes : std::span<const Change> {
     Changes(std::span<const Change> changes) : span(changes) {}
-    operator std::vector<Change>() const { return {begin(), end()}; }  // to keep
+    operator std::vector<Change>() const { return {begin(), end()}; }  // a copy, to be kept longer
   };
   Changes doneChanges() const;
   Changes undoneChanges() const;
@@ -45,7 +48,7 @@ public:
   Transaction* transactionToRedo() const;
 
   // State
-  bool isChanged() const;  // anything was recorded, or a packet says so
+  bool isChanged() const;  // true when anything was recorded, or when a packet says so
   bool isSick() const;
   bool isCommitted() const;
   bool isPreview() const;
@@ -55,10 +58,10 @@ public:
   void markAsNonCancellableStepTxn(bool marked);
   bool undoable() const;
   void undoable(bool undoable);
-  GlobalTransaction* globalTransaction() const;  // null: of this document alone
+  GlobalTransaction* globalTransaction() const;  // null when the transaction belongs to this document alone
   void globalTransaction(GlobalTransaction* global);
 
-  uint64 id() const;  // session-wide
+  uint64 id() const;  // unique in the process
   Change::EChangeType type() const;
   TransactionMgr* mgr() const;
   Transaction* parent() const;  // null for the session transaction
@@ -73,9 +76,11 @@ public:
 
   // Step caches
   using StepCache = std::shared_ptr<TransactionStepUserCache>;
-  using StepCachePair = std::pair<StepCache, StepCache>;  // before and after a step; the last may still be open
+  // The caches from before and after a step; the second may still be missing.
+  using StepCachePair = std::pair<StepCache, StepCache>;
   void addStepCache(StepCache cache, ITransactionStepCacher::CacheContext context);
-  void restoreStepCache(bool undo);  // the last step inside the transaction, else the whole transaction's caches
+  // Restores the cache of the last step inside the transaction, or else those of the whole transaction.
+  void restoreStepCache(bool undo);
   void clearStepCache();
   bool canDoMidStepUndo() const;
   bool canDoMidStepRedo() const;

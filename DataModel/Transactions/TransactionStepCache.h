@@ -1,5 +1,5 @@
 #pragma once
-// State of the application that is not made of entities, kept in step with undo and redo.
+// Keeps state of the application that is not made of entities in step with undo and redo.
 #include "Platform/Objects/Object.h"
 
 #include <memory>
@@ -34,7 +34,7 @@ public:
   std::shared_ptr<TransactionStepUserCache> cacheStep(CacheContext context) { return onCacheStep(context); }
   void restoreCache(std::shared_ptr<TransactionStepUserCache> cache);
   bool isRestoringCache() const { return m_bRestoring; }
-  // Nothing for a null cache and for one without a cacher.
+  // Does nothing for a null cache, and for one without a cacher.
   static void restoreStepCacheOnCacher(std::shared_ptr<TransactionStepUserCache> cache);
 
 private:

@@ -11,7 +11,7 @@
 
 namespace Qv::TransactionUtil {
 namespace {
-// Null when the asset has no manager, or one that never started.
+// The asset's manager. Null when there is none, or when it was never started.
 TransactionMgr* transactingMgr(const Asset* asset) {
   TransactionMgr* mgr = asset->transactionMgr();
   return mgr && mgr->currentTransaction() ? mgr : nullptr;
@@ -41,7 +41,8 @@ void startTransaction(Asset* asset, const std::string& name) {
   if (!mgr) return;
   const Transaction* const parent = mgr->currentTransaction();
   mgr->start(ToIString(name), L"", typeOfNext(mgr), L"", asset->name());
-  if (mgr->currentTransaction() != parent) mgr->currentTransaction()->markAsPreview(false);  // else it was refused
+  // Otherwise the start was refused.
+  if (mgr->currentTransaction() != parent) mgr->currentTransaction()->markAsPreview(false);
 }
 
 bool commitTransaction(Asset* asset) {
@@ -77,8 +78,8 @@ void Transactor::commit() {
   m_pDocument = nullptr;
 }
 
-// Null when the scope's transaction has ended or cannot be ended. Ids are session-wide, so the manager of a later
-// document at the same address has no such transaction.
+// The manager, if the scope's transaction is still open and can be ended; else null. Transaction ids are unique in the
+// process. So the manager of a later document at the same address can't be mistaken for this one.
 TransactionMgr* Transactor::mgrWithOpenTransaction() const {
   if (!m_pDocument || !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ true)) return nullptr;
   TransactionMgr* const mgr = m_pDocument->transactionMgr();

@@ -1,5 +1,5 @@
 #pragma once
-// Transactions for callers that edit one asset. Nothing happens when it has no transaction manager.
+// Transactions for callers that edit one asset. These functions do nothing when the asset has no transaction manager.
 #include <cstdint>
 #include <string>
 
@@ -9,15 +9,17 @@ class Document;
 class TransactionMgr;
 
 namespace TransactionUtil {
-// Inside an identified top-level transaction the new one is unidentified: an undo takes them together.
+// Starts a transaction. Inside an identified top-level transaction the new one is unidentified, so that an undo takes
+// both back together.
 void startTransaction(Asset* asset, const std::string& name);
-bool commitTransaction(Asset* asset);  // false: nothing was changed, so it was aborted, or none was open
+// False when no transaction was open, and when nothing was changed: then it is aborted.
+bool commitTransaction(Asset* asset);
 void abortTransaction(Asset* asset, bool restart);
 void abortAndRestart(Asset* asset);
 
-// A transaction for a scope, aborted unless it is committed. It belongs to the asset's document, so it is ended
-// also when the asset is marked for deletion or closed meanwhile. Transactions that are left open inside it end
-// with it, and one that was open before it is never touched.
+// A transaction for a scope. It is aborted unless it is committed. It belongs to the asset's document, so it is ended
+// even if the asset is marked for deletion or closed meanwhile. Transactions that are left open inside it end with it.
+// A transaction that was open before is never touched.
 class Transactor {
 public:
   Transactor(Asset* asset, const std::string& name);
@@ -30,7 +32,7 @@ private:
   TransactionMgr* mgrWithOpenTransaction() const;
 
   Document* m_pDocument = nullptr;  // null when no transaction was started, and after the commit
-  std::uint64_t m_parentId = 0;     // The parent is remembered, because a restart replaces the transaction itself.
+  std::uint64_t m_parentId = 0;     // the parent's id, since a restart replaces the transaction itself
 };
 
 // Hands a document to the calling thread until the end of the scope; null hands over none. A scope inside another one
@@ -59,8 +61,9 @@ private:
 // document of that transaction first. A subscription to an entity of a document that another thread has begins when the
 // UI thread has the document back.
 //
-// After an undo, a redo or an abort, a strong reference to an entity of a document that another thread has reads null,
-// until a thread looks at it that has both documents. A worker that needs the parts of an assembly takes them, too.
+// A strong reference may lead into a document that another thread has. After an undo, redo or abort it then reads as
+// null, until it is read by a thread that has both documents. So a worker that needs the parts of an assembly has to
+// take these, too.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);

@@ -30,7 +30,7 @@ void AssetScopedTransactor::removeTransactor(Asset* asset, ITransactor* transact
 
 void AssetScopedTransactor::assetClosing(AssetEvent* event) {
   Asset* asset = event->asset();
-  // A deleted asset's transactors go with its changes.
+  // The transactors of a deleted asset are destroyed with its changes, by TransactionMgr::handleAssetDelete.
   if (!asset || asset->isMarkedForDelete() || event->timing() != Event::eAfter) return;
   std::vector<ITransactor*> closing;
   {
@@ -40,6 +40,7 @@ void AssetScopedTransactor::assetClosing(AssetEvent* event) {
     closing = std::move(ofAsset->second);
     m_transactors.erase(ofAsset);
   }
-  for (ITransactor* transactor : closing) transactor->destroy();  // they come back here, so without the lock
+  // Without the lock, since their destructors call removeTransactor.
+  for (ITransactor* transactor : closing) transactor->destroy();
 }
 }

@@ -1,5 +1,5 @@
 #pragma once
-// The transactors that are bound to assets; they go when their asset closes.
+// Keeps the transactors that are bound to assets, and destroys them when their asset closes.
 #include "DataModel/Asset/AssetEventSource.h"
 
 #include <map>

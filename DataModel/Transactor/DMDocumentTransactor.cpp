@@ -53,19 +53,20 @@ public:
     m_bSavedBeforeEnd = isSavedInside();
   }
   bool isSavedSince() const { return m_bSavedBeforeEnd || m_pDocument->localFileVersion() != m_fileVersion; }
-  bool isSavedInside() const { return m_pDocument->previouslySavedVersions().size() != m_saves; }  // while it is open
+  // Valid while the transaction is open.
+  bool isSavedInside() const { return m_pDocument->previouslySavedVersions().size() != m_saves; }
 
 private:
   std::wstring onToString() const override;
-  void catchUp() const;  // with the migrations since the last use
+  void catchUp() const;  // applies the migrations since the last use to both states
 
   const Document* m_pDocument;
   const std::shared_ptr<const DMDocumentTransactor::Migrations> m_pMigrations;
   mutable std::size_t m_nMigrations;  // how many of them the states hold
-  mutable State m_start, m_end;       // the end means nothing while the transaction is open
+  mutable State m_start, m_end;       // m_end has no meaning while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;
-  bool m_bSavedBeforeEnd = false;  // then neither of its states is that of the file
+  bool m_bSavedBeforeEnd = false;  // then neither state is that of the file
 };
 
 namespace {
@@ -73,7 +74,8 @@ bool areEqual(const std::shared_ptr<const JSONNode>& a, const std::shared_ptr<co
   return a == b || *a == *b;
 }
 
-// The assets that the state lacks go later, but give up their names now: one that comes back may have the same.
+// Assets that the state lacks leave later, but give up their names now: an asset that comes back may have the same
+// name.
 void bringBack(const DocumentState& state, const DocumentState& now) {
   for (const Asset* asset : now.assetsNotIn(state)) asset->impl()->startLeaving();
   for (const Asset* asset : state.assetsNotIn(now)) {
@@ -95,8 +97,8 @@ void restoreData(Document* document, const DocumentState& state) {
     impl->componentReferenceData(state.componentReferenceData);
 }
 
-// A document that was saved in between differs from its file now, whatever the recorded state says. So does one that
-// was changed outside transactions: those changes are still there.
+// When the document was saved in between, it differs from its file now, whatever the recorded state says. The same is
+// true when it was changed outside transactions, since those changes are still there.
 void restoreChangeState(Document* document, bool isChangedSince, const DocumentState& state) {
   if (isChangedSince) {
     document->markDirty(/*newVersion*/ false);
@@ -113,20 +115,21 @@ void restoreChangeState(Document* document, bool isChangedSince, const DocumentS
   document->setComposition(state.composition);
 }
 
-// The file holds what an abort takes back: the next save has to write all of it again.
+// After an abort of changes that a save has written: the file holds them, so the next save has to write everything
+// again.
 void markDiffering(Document* document) {
   document->markDirty(/*newVersion*/ false);
   for (unsigned i = 0; i < document->allAssets(); ++i)
     if (document->allAsset(i)->segmentsLoaded()) document->allAsset(i)->markHardSmudge();
 }
 
-// When the asset of the recorded entity has been closed, the entity that took its place stays.
+// When the asset of the recorded entity has been closed, the document keeps its present transactor entity.
 void restoreTransactorEntity(const Document* document, const DocumentState& state) {
   if (state.transactorAsset.address() && !state.transactorAsset.get()) return;
   document->impl()->docTransactorEntity(state.transactorEntity.target());
 }
 
-// Links come back before the entities that need them, and go after those.
+// Links come back before the entities that need them. Other links are removed after the entities.
 void bringBackLinks(Document* document, const DocumentState& state) {
   if (state.indirectLinks) LinkMgr::get(document)->impl()->restoreIndirectLinks(state.indirectLinks);
 }
@@ -236,7 +239,8 @@ void DMDocumentTransactor::abort() {
   if (packet->isSavedInside()) markDiffering(mgr()->document());
 }
 
-// New assets leave the document now, and whoever listens hears of it when the caller of the abort is done.
+// Assets that the transaction has made leave the document now. Listeners hear of that only when the caller of the abort
+// is done.
 void DMDocumentTransactor::postAbort() {
   for (Asset* const created : mgr()->document()->impl()->collectAllAssets()) {
     if (!created->impl()->isLeaving()) continue;
@@ -255,13 +259,13 @@ void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const Doc
   bringBack(to, *presentState());
   bringBackLinks(mgr()->document(), to);
   m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp ||
-                    from.lastingChanges != to.lastingChanges;  // The file lacks them.
+                    from.lastingChanges != to.lastingChanges;  // the file lacks them
 }
 
 void DMDocumentTransactor::preUndo() {
   DMDocumentPacket* const packet = packetToUndo();
   if (!packet) return;
-  // The redo also brings back what was changed outside transactions after this one, unless that is dropped.
+  // The redo also restores what was changed outside transactions after this one, unless these changes are dropped.
   const DMDocumentPacket* const next = packetToRedo();
   const bool isDropped = mgr()->currentTransaction()->impl()->dropsLooseChanges();
   const DMDocumentPacket::State toRedo = next ? next->startState() : isDropped ? packet->endState() : presentState();

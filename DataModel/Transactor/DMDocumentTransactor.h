@@ -13,7 +13,8 @@ class DocumentMigration;
 class Transaction;
 struct DocumentState;
 
-// Every document registers one, after the data-model transactor: what that one marks as changed is restored here.
+// Every document registers one after its DataModelTransactor. That one marks the assets that a replay changes, and this
+// one then restores the recorded marks.
 class DMDocumentTransactor : public ITransactor {
 public:
   using Migrations = std::vector<DocumentMigration>;
@@ -28,14 +29,15 @@ public:
 
   private:
     const Document* const m_pDocument;
-    std::shared_ptr<const DocumentState> m_pBefore;  // null: there is no transaction, or this is an inner scope
+    std::shared_ptr<const DocumentState> m_pBefore;  // null when there is no transaction, and in an inner scope
   };
 
   explicit DMDocumentTransactor(TransactionMgr* mgr);
   ~DMDocumentTransactor() override;
   static const std::string& staticIdentifier();  // "Document Transactor"
   const std::string& identifier() const override { return staticIdentifier(); }
-  const std::vector<Asset*>& assets() const { return m_assets; }  // empty: the document's packets hold its assets
+  // Empty while the packets of the document's history hold the assets.
+  const std::vector<Asset*>& assets() const { return m_assets; }
 
   void preStart() override {}
   void postStart() override;
@@ -62,8 +64,8 @@ private:
 
   const std::vector<Asset*> m_assets;
   std::shared_ptr<const DocumentState> m_pLastState;  // shared by the packets between two changes
-  bool m_bChangedSince = false;                     // The document was saved or marked since the step that is replayed.
-  const std::shared_ptr<Migrations> m_pMigrations;  // shared with the packets, which catch up when they are used
+  bool m_bChangedSince = false;                     // the document was saved or marked after the step that is replayed
+  const std::shared_ptr<Migrations> m_pMigrations;  // shared with the packets, which apply them when they are next used
   bool m_bMigrating = false;
 };
 }

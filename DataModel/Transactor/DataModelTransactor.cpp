@@ -39,8 +39,9 @@ void DataModelTransactor::postStart() {
   if (txnStream && !m_txnStateEnds.empty()) m_txnStateEnds.back() = txnStream->end();
 }
 
-// The assets are again as they were when the transaction started, and the DMDocumentTransactor marks them if they were
-// saved meanwhile. What the transaction has recorded is dropped at once: previews abort one at each move of the mouse.
+// The assets are again as they were when the transaction started. If they were saved meanwhile, the
+// DMDocumentTransactor marks them. The states that the transaction has recorded are dropped at once: previews abort one
+// at each move of the mouse.
 void DataModelTransactor::postAbort() {
   m_changedAssets.clear();
   finishReplay();
@@ -66,7 +67,7 @@ void DataModelTransactor::noteExpecting(const Entity* subject) {
   if (observers && observers->isExpecting()) m_expecting.emplace(subject);
 }
 
-// Entities that come back may need blob folders that a save has swept.
+// Also takes back blob folders that a save has swept, since entities that come back may need them.
 void DataModelTransactor::markChanged(Asset* asset) {
   if (std::find(m_changedAssets.rbegin(), m_changedAssets.rend(), asset) != m_changedAssets.rend()) return;
   m_changedAssets.push_back(asset);
@@ -77,9 +78,10 @@ void DataModelTransactor::markChanged(Asset* asset) {
 
 void DataModelTransactor::finishReplay() {
   subscribeExpected();
-  // Whoever refers to an earlier state of the changed assets has to hear of this one.
+  // Assets that refer to an earlier state of the changed assets have to hear of the present state.
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
-  // An entity that ends from here on is older than the aborted transaction: it was brought back, and has no owner yet.
+  // Entities that end from here on are older than the aborted transaction. They were brought back, and have no owner
+  // yet.
   m_bAborting = false;
   RunningReplays::end();
 }

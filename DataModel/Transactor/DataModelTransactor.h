@@ -1,6 +1,6 @@
 #pragma once
-// The state of a replay, that is an abort, undo or redo, of one document: what has to wait until all entities have
-// their states. Transactor/Impl/RunningReplays.h keeps entities alive meanwhile.
+// The steps of a replay (an abort, undo or redo) of one document that have to wait until all entities have their
+// states. Transactor/Impl/RunningReplays.h keeps entities alive meanwhile.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Transactions/ITransactor.h"
@@ -43,9 +43,10 @@ private:
   friend class EntityTxnStream;
   class RunningReplays;
   std::uint32_t replay() const { return m_replay; }  // the number of the present replay, or of the last one
-  bool isAborting() const { return m_bAborting; }    // Then what it deletes is gone for good.
-  bool bringsBack(const Entity*) const;       // This replay has taken it away, and the reverse one makes it again.
-  void noteExpecting(const Entity* subject);  // if it waits for observers that were lost
+  bool isAborting() const { return m_bAborting; }    // entities that an abort deletes never come back
+  // True when this replay has taken the entity away: the reverse replay makes it again.
+  bool bringsBack(const Entity*) const;
+  void noteExpecting(const Entity* subject);  // call it for an entity that may wait for lost observers
   void markChanged(Asset* asset);
 
   void startReplay(bool aborting);
@@ -60,7 +61,7 @@ private:
   std::uint32_t m_replay = 0;
   bool m_bAborting = false;
   bool m_bJoining = false;                    // in a replay of another document
-  std::vector<std::uint64_t> m_txnStateEnds;  // of the temporary stream when each open transaction began
+  std::vector<std::uint64_t> m_txnStateEnds;  // the ends of the temporary stream when each open transaction began
   Document* const m_pDocument;
 };
 }

@@ -34,13 +34,13 @@ ArchiveFolder::~ArchiveFolder() {
   std::unique_lock lock(foldersInUse().mutex);
   foldersInUse().folders.erase(this);
   lock.unlock();
-  if (AutoSaveController::get()->remoteTermination()) return;  // Recovery copies stay, and may lead here.
+  if (AutoSaveController::get()->remoteTermination()) return;  // recovery copies stay, and may reference files here
   if (m_bKept || MadeFiles::remove(m_path)) return;
   QV_CHECK(!MadeFiles::areAsMade(m_path), "numberOfFilesRemoved > 0 && !boost::filesystem::exists(parentPath)");
   AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"The folder %1% of an archive stays.", m_path));
 }
 
-// The end of the last reference to a folder takes the lock, so these references are released only after it.
+// A folder takes the lock when its last reference goes. So these references are released only after the lock.
 std::shared_ptr<ArchiveFolder> ArchiveFolder::inUseAt(const std::wstring& path) {
   std::vector<std::shared_ptr<ArchiveFolder>> folders;
   std::unique_lock lock(foldersInUse().mutex);

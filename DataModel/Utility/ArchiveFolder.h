@@ -1,7 +1,7 @@
 #pragma once
-// The folder that an exported design archive was unpacked to. The documents that were opened from it share this object,
-// and its end removes the folder with all it holds, unless one of them has asked to keep it, anybody has written or put
-// something there, or the session is being terminated.
+// The folder to which an exported design archive was unpacked. The documents that were opened from it share this
+// object. Its end deletes the folder with all it holds. The folder stays if one of the documents has asked to keep it,
+// if anybody has written or put something there, or if the session is being terminated.
 #include <atomic>
 #include <memory>
 #include <string>
@@ -20,7 +20,8 @@ public:
   static std::shared_ptr<ArchiveFolder> inUseAt(const std::wstring& path);  // null unless the path lies in one
 
   void keep() { m_bKept = true; }
-  // For assets that were written to a file with their references: keeps the folders of the other assets they reference.
+  // Call it for assets that were written to a file with their references. Keeps the folders of the other assets that
+  // they reference.
   static void keepReferencedBy(const std::vector<Asset*>&);
   bool holds(const std::wstring& path) const { return holds(m_path, path); }
   static bool holds(const std::wstring& folder, const std::wstring& path);  // follows ".." and symbolic links

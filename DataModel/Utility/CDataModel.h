@@ -1,5 +1,5 @@
 #pragma once
-// Exports from the days when the library was a template of a project. Callers may still link to them.
+// Exports from the time when the library was made from a project template. Callers may still link to them.
 namespace Qv {
 extern int nDataModel;
 int fnDataModel();

@@ -3,7 +3,7 @@
 #include <atomic>
 
 namespace Qv {
-// Code that dirties data during a load says so here, on any thread.
+// Code that changes data during a load reports it here, on any thread.
 class CleanDocumentLoader {
 public:
   static CleanDocumentLoader& get();
@@ -16,7 +16,7 @@ private:
   std::atomic<bool> m_bDirtied = false;
 };
 
-// A scope around a load. Its end raises one alert if anything was dirtied, and clears the mark.
+// A scope around a load. If anything was changed, its end raises one alert and clears the mark.
 class CleanDocumentLoaderEnabler {
 public:
   CleanDocumentLoaderEnabler() = default;

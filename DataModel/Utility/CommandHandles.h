@@ -7,12 +7,12 @@ namespace Qv {
 template <class T>
 class CommandHandles {
 public:
-  static T* find(unsigned int handle);         // null for a stale handle and for one of another kind
+  static T* find(unsigned int handle);         // null when the handle is stale or belongs to another kind
   static T* find(const std::wstring& handle);  // null also for a text that is no number
   static T* current();                         // of the current workspace; may be null
   static void makeCurrent(T* object);
 
-  // What the commands GetCurrent, SetCurrent and ClearCurrent of the three groups do and answer.
+  // The commands GetCurrent, SetCurrent and ClearCurrent of the three groups.
   static TextCommandResult getCurrent();
   static TextCommandResult setCurrent(const TextCommandParameters& parameters);
   static TextCommandResult clearCurrent();

@@ -17,7 +17,8 @@
   X(EDConfigFeatureAspectChangeType, eValueIdentifierChanged, "ValueIdentifierChanged")
 
 namespace Qv {
-// A kind gets its bit at run time, and no global object has a constructor: each constant refers to a variable.
+// Each kind gets its bit at run time, but no global object may have a constructor. So each constant is a reference to a
+// variable that is set later.
 #define QV_DEFINE(Class, constant, id)                      \
   static constinit DataChange::EChangeType constant##Value; \
   constinit const DataChange::EChangeType& Class::constant = constant##Value;

@@ -2,7 +2,7 @@
 // Scopes that switch a process-wide flag for the application's configuration features.
 
 namespace Qv {
-// While a scope made with true lives, changes make no new revision ids for configurations. Scopes nest.
+// Until the end of a scope that was made with true, changes make no new revision ids for configurations. Scopes nest.
 class ConfigRevIdController {
 public:
   explicit ConfigRevIdController(bool disable = true);
@@ -16,8 +16,8 @@ private:
   bool m_bRestore;
 };
 
-// While a scope lives, the cache is searched for a document before it is downloaded. Scopes don't nest: the first one
-// that ends switches the flag off.
+// Until the end of a scope, the cache is searched for a document before that is downloaded. Scopes don't nest: the
+// first one that ends switches the flag off.
 class ConfigTipDownloaderController {
 public:
   ConfigTipDownloaderController();

@@ -11,7 +11,7 @@
 namespace Qv {
 class Document;
 
-// The library itself only ever fills in the member's id; the other fields are the application's.
+// The library itself fills in only the member's id. All other fields are for the application.
 struct ConfigGenerationContext {
   ConfigGenerationContext() = default;
   ConfigGenerationContext(const std::wstring& factory, const std::wstring& row, Document* owner,

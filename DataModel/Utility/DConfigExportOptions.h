@@ -22,13 +22,13 @@ public:
   bool hasConfigSimGenData() const { return m_bSimGenData; }
   bool hasConfigMfgData() const { return m_bMfgData; }
   bool allowExportAsConfiguredDesigns() const { return m_bAllowExportAsConfigured; }
-  // False while the feature of exporting configurable assemblies is off, whatever was set.
+  // While the feature of exporting configurable assemblies is off, the answer is false, whatever was set.
   bool exportAsConfiguredDesigns() const;
   void exportAsConfiguredDesigns(bool asConfigured) { m_bExportAsConfigured = asConfigured; }
   ExportType exportType() const { return m_eExportType; }
   void exportType(const ExportType& type) { m_eExportType = type; }
 
-  // Being nested, being distributed and having manufacturing data make no difference.
+  // Ignores whether the designs are nested, are distributed or have manufacturing data.
   bool operator==(const DConfigExportOptions&) const;
 
 private:

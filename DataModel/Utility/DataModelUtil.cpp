@@ -71,7 +71,7 @@ std::uint32_t versionInUrl(const Document* document) {
   try {
     return LinkUtility::versionNumFromVersionURI(ToHString(document->url()));
   } catch (const std::invalid_argument&) {
-    return 0;  // it names none
+    return 0;  // the URL names no version
   }
 }
 }
@@ -120,7 +120,7 @@ void convertToXRefDocument(Document* document) {
       !Occupation::permits(Occupation::eRelink, document))
     return;
   const std::wstring original = document->absolutePath();
-  // The document that has the copy's path already may be this very one.
+  // If a document has the copy's path already, that may be this very document.
   const bool isPathFree =
       !DocumentMgr::get()->impl()->document(LinkUtility::expectedFileForReference(original), /*asSpelled*/ true);
   std::wstring copy;

@@ -1,5 +1,5 @@
 #pragma once
-// Identifiers that the caller decides, in place of random ones.
+// Generators of identifiers that the caller determines, in place of random ones.
 #include "Platform/Base/Uuid.h"
 
 #include <map>
@@ -17,7 +17,8 @@ private:
   std::wstring m_seed;
 };
 
-class AssetUuidGenerator : public UuidGenerator {  // the given ones for some assets, random ones for others
+// Gives some assets the given identifiers, and all others random ones.
+class AssetUuidGenerator : public UuidGenerator {
 public:
   static AssetUuidGenerator* make(const std::map<Asset*, boost::uuids::uuid>& uuids) {
     return new AssetUuidGenerator(uuids);

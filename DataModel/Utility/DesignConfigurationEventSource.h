@@ -20,7 +20,7 @@
 namespace Qv {
 struct DesignConfigurationActiveChangedEvent : Event {
   DesignConfigurationActiveChangedEvent() : Event(eNone, false) {}
-  std::uint64_t subject = 0;  // a number or an address, here and below
+  std::uint64_t subject = 0;  // here and below: a number or an address
   std::wstring oldRowId, newRowId;
 };
 

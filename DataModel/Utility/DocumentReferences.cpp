@@ -35,11 +35,12 @@ std::set<const Document*> documentsAfter(const Document* document) {
   return after;
 }
 
-// The documents that count beside those in chains: an undo or redo of the owner takes chains away or brings them back,
-// while the documents that are edited stay open with their changes.
+// The documents that the document references. They count beside those in chains: an undo or redo of the owner takes
+// chains away or brings them back, while the documents that are edited stay open with their changes.
 AssetDependencyMgr::Documents refdDocuments(const Document* document) {
   AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(document);
-  if (!chainOwner(document)->refdRWDocChains().empty()) refd.erase(document);  // by references between its own assets
+  // It references itself when one of its assets references another.
+  if (!chainOwner(document)->refdRWDocChains().empty()) refd.erase(document);
   return refd;
 }
 
@@ -52,7 +53,7 @@ bool isNoAuxiliaryLink(const std::shared_ptr<LinkInfo>& link) {
   return link && link->linkType() != ELinkType::eAuxiliary;
 }
 
-// Finds the references that leave a set of documents. The contexts of all these documents share the set.
+// Finds references that leave a set of documents. The documents of the set have a context each, and share the set.
 class LeavingRefsContext : public XDocOutgoingRefsVisitorContext {
 public:
   LeavingRefsContext(const Document* document, const Documents& inside)
@@ -74,7 +75,7 @@ bool hasXRefs(const Document* document, bool dirtyOnly) {
   const Document* const owner = chainOwner(document);
   if (!dirtyOnly && !owner->refdRWDocChains().empty()) return isDocInRefdRWChain(document, owner);
   AssetDependencyMgr::Documents refd = refdDocuments(document);
-  if (refd.size() == refd.count(document)) refd.clear();  // it references only itself
+  if (refd.size() == refd.count(document)) refd.clear();  // the document references only itself
   if (!dirtyOnly) return !refd.empty();
   const std::set<const Document*> after = documentsAfter(document);
   return std::any_of(after.begin(), after.end(), [](const Document* other) { return other->isDirty(false); }) ||
@@ -95,7 +96,7 @@ void getDirtyRefdDocs(Document* document, std::set<const Document*>& dirty) {
   addDirty(refdDocuments(document));
 }
 
-// Nothing here calls the application, so no document can close meanwhile.
+// This calls no code of the application, so no document can close meanwhile.
 bool hasGatedRefdDoc(Document* document) {
   if (!isOpenDocument(document)) return false;
   const std::vector<Document*> below =
@@ -166,7 +167,7 @@ std::tuple<unsigned short, unsigned short> getDepthOfExternalComponentsInAssembl
   return {clamped(designs.size()), clamped(depths[document])};
 }
 
-// The edited factory of a member comes before the member, which is generated from it.
+// When the factory of a member is being edited, it comes before the member, which is generated from it.
 void getTopologicallySortedChildren(Document* document, std::vector<Document*>& sorted) {
   const std::vector<Document*> found = walkDocuments(document, [](const Document* parent) {
     std::vector<Document*> children;
@@ -183,7 +184,7 @@ void getTopologicallySortedChildren(Document* document, std::vector<Document*>& 
 }
 
 bool validateBackRefs(const Document* document, std::wstring& message) {
-  // An asset that nobody references may reference further documents.
+  // All assets are looked at, since even an asset that nobody references may reference further documents.
   const std::vector<const Document*> below = walkFrom(document, [](const Document* current) {
     const AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(current);
     return std::vector(refd.begin(), refd.end());

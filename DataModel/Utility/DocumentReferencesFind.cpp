@@ -1,4 +1,4 @@
-// Finding the open document that stands for a stored version or for a factory.
+// Finds the open document that belongs to a stored version, or that is the factory of a member.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"

@@ -40,7 +40,8 @@ EIPMgr& EIPMgr::get() {
 
 EIPMgr::EIPMgr() { DocumentEventSource::get()->subscribe(this); }
 
-// No document is closed at unload, when the application's types are gone, so the remaining locks are just abandoned.
+// The remaining locks are abandoned, not released: that could close a document, and at unload the application's types
+// are gone.
 EIPMgr::~EIPMgr() {
   DocumentEventSource::get()->unsubscribe(this);
   for (auto& [context, locks] : m_locks)
@@ -60,7 +61,7 @@ void EIPMgr::activateEditingAsset(const Document* context, const Asset* asset, c
   QV_CHECK(pushEditingAsset(context, entry, contextAssets), "false");
   AssetEventSource::get()->firePreEditingAssetActivated(&before);
   if (isEditingAsset(asset) && isOpen(context))
-    AssetEventSource::get()->fireEditingAssetActivated(&after);  // a receiver may have ended it
+    AssetEventSource::get()->fireEditingAssetActivated(&after);  // not after a receiver has ended the edit
 }
 
 void EIPMgr::deactivateEditingAsset(const Document* context) {
@@ -75,7 +76,7 @@ void EIPMgr::deactivateEditingAsset(const Document* context) {
   AssetEventSource::get()->fireEditingAssetDeactivated(&after);
 }
 
-// False when the asset is that of the innermost edit already; its context assets are replaced all the same.
+// False when the innermost edit is of the same asset. Its context assets are replaced even then.
 bool EIPMgr::pushEditingAsset(const Document* context, EIPEditingEntry entry,
                               const std::vector<Asset*>& contextAssets) {
   const std::lock_guard lock(m_mutex);
@@ -126,7 +127,7 @@ std::wstring EIPMgr::environmentKey(const Document* context) const {
 }
 
 ObjectPath EIPMgr::activeEIPComponentObjectPath(const Document* context) const {
-  const std::lock_guard lock(m_mutex);  // exclusive: a reference may change when it looks for its entity
+  const std::lock_guard lock(m_mutex);  // exclusive, since a reference may change when it is read
   const EIPEditingEntry* const entry = innermost(context);
   if (!entry) return {};
   ObjectPath path;
@@ -219,7 +220,7 @@ unsigned EIPMgr::eipLocksOn(const Document* document) const {
   return count;
 }
 
-// A release may close a document and so come back to the manager: the handles end after the mutex is free.
+// The locks are released only when the mutex is free: a release may close a document, and the close calls this manager.
 void EIPMgr::releaseLocksOf(Document* context) {
   std::unique_lock lock(m_mutex);
   const auto handles = m_locks.extract(context);
@@ -253,7 +254,7 @@ bool EIPMgr::isO3zImportFilePath(const std::wstring& path) const {
 
 void EIPMgr::removeO3zImportFilePath(const std::wstring& path) {
   const std::lock_guard lock(m_mutex);
-  m_importedArchives.extract(path);  // one of them
+  m_importedArchives.extract(path);  // removes one of several equal paths
 }
 
 Asset* EIPMgr::designAssetInActiveDocument() const {
@@ -287,7 +288,7 @@ void EIPMgr::forgetAsset(const Asset* gone) {
   forgetAssets([gone](const Asset* asset) { return asset == gone; });
 }
 
-// The locks go here too, since only the application fires the event before a close.
+// Releases the locks here, too: the event before a close is fired only by the application.
 void EIPMgr::documentClosed(DocumentEvent* event) {
   Document* const document = event->document();
   clearEditingAssetFor(document);

@@ -18,8 +18,8 @@
 namespace Qv {
 class Asset;
 
-// Edits start and end on the UI thread; editingAsset and isEditInPlaceSessionActive may be asked on any. Whatever is
-// kept here of a document or an asset is forgotten when that closes, without events.
+// Edits start and end on the UI thread. Any thread may call editingAsset and isEditInPlaceSessionActive. When a
+// document or asset closes, all that is kept here of it is forgotten, without events.
 class EIPMgr : public DocumentEventSite {
 public:
   static EIPMgr& get();
@@ -29,37 +29,40 @@ public:
 
   static constexpr const char* s_RootDocument = "EIPDocument";
 
-  // Starts an edit, inside the context's present one if it has one, and fires the two events of an activation.
+  // Starts an edit, and fires the two events of an activation. If the context has an edit already, the new one starts
+  // inside it.
   void activateEditingAsset(const Document* context, const Asset* asset, const std::vector<Asset*>& contextAssets,
                             const std::wstring& environmentKey, const ObjectPath& componentPath);
-  // Ends the innermost edit between the two events of a deactivation, which are fired even when there is no edit.
+  // Ends the innermost edit, between the two events of a deactivation. The events are fired even when there is no edit.
   void deactivateEditingAsset(const Document* context);
 
   // These four tell of the context's innermost edit. Without one they answer null, false and empty values.
   const Asset* editingAsset(const Document* context) const;
   bool isEditInPlaceSessionActive(const Document* context) const { return editingAsset(context) != nullptr; }
   std::wstring environmentKey(const Document* context) const;
-  // The path that activateEditingAsset got. It names the present objects of entities that an undo or redo has made
-  // anew, and is empty while one of them is deleted.
+  // The path that activateEditingAsset got. An undo or redo may have made its entities anew, and then it names the
+  // present objects. While one of the entities is deleted, the path is empty.
   ObjectPath activeEIPComponentObjectPath(const Document* context) const;
 
   // Whether the asset is edited in place, at any level of a stack.
   bool isEditingAsset(const Asset*) const;
-  // The design asset of the context whose innermost edit is of this asset; null when there is none.
+  // Finds the context whose innermost edit is of this asset, and answers the context's design asset; null when there is
+  // none.
   const Asset* contextAsset(const Asset*) const;
-  // The list that was given at the asset's activation. Throws std::out_of_range for an asset that is not edited.
+  // The context assets that were given when the edit of the asset started. Throws std::out_of_range for an asset that
+  // is not edited.
   const std::vector<Asset*>& orderedContextAssets(const Asset*) const;
 
-  // Whether the innermost edit is associative: what the application's option requires, else the edit's own flag.
-  // Without an edit it is the option's default.
+  // Whether the innermost edit is associative. The application's option may require it, otherwise the edit's own flag
+  // decides. Without an edit, this is the option's default.
   bool associativeEIPEdit(const Document* context) const;
   // Sets the flag of the innermost edit, and announces it when it changes.
   void associativeEIPEdit(const Document* context, bool associative);
-  // While it is on, the option is asked for each context's requirement only once. Switching it on again starts afresh.
+  // While this is on, the option is asked only once for each context. Switching it on again forgets the answers.
   void enableAssociativeRequirementSnapshot(bool enable);
 
-  // Keeps `locked` open until the context closes. The release of a document's last lock closes it. Unlike a lock of the
-  // application's own, it doesn't keep the document from moving into a context (DocumentMgr::openForReferenceXA).
+  // Keeps `locked` open until the context closes. A document closes when its last lock is released. Unlike a lock of
+  // the application's own, this one doesn't keep `locked` from moving into a context (DocumentMgr::openForReferenceXA).
   void addEIPLock(Document* context, Document* locked);
   unsigned eipLocksOn(const Document*) const;
 
@@ -67,7 +70,7 @@ public:
   void docsHasUnsavedCtxChanges(Document*);
   bool hasUnsavedCtxChanges(Document*) const;
 
-  // The paths of imported archives. A path that was added twice has to be removed twice.
+  // The paths of imported archives. Each add needs one remove.
   void addO3zImportFilePath(const std::wstring& path);
   bool isO3zImportFilePath(const std::wstring& path) const;
   void removeO3zImportFilePath(const std::wstring& path);
@@ -83,7 +86,7 @@ protected:
   void documentPostActivate(DocumentEvent*) override;
 
 private:
-  friend class AssetImpl;  // tells of each asset's end; some end without an event
+  friend class AssetImpl;  // tells of each asset's end, since some end without an event
 
   struct EIPEditingEntry {
     const Asset* asset;
@@ -104,9 +107,10 @@ private:
   template <class IsGone>
   void forgetAssets(IsGone);
 
-  std::atomic<bool> m_bAnyEdit = false;  // spares requests the mutex while nothing is edited in place
+  std::atomic<bool> m_bAnyEdit = false;  // while nothing is edited in place, requests need not take the mutex
   mutable std::shared_mutex m_mutex;     // guards what follows; never held while calling out
-  std::map<const Document*, std::list<EIPEditingEntry>> m_editingStacks;  // none is empty; the back is innermost
+  // No list is empty; its last entry is the innermost edit.
+  std::map<const Document*, std::list<EIPEditingEntry>> m_editingStacks;
   mutable std::optional<std::map<const Document*, int>> m_requirementSnapshot;
   std::map<const Asset*, std::vector<Asset*>> m_contextAssets;
   std::multiset<std::wstring> m_importedArchives;

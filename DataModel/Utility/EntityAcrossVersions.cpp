@@ -12,13 +12,14 @@
 
 namespace Qv::Utility {
 namespace {
-// The segment of a reference whose target is loaded. Null for a null reference, and when the segment has been closed.
+// The segment in which the reference's loaded target lives. Null for a null reference, and when the segment has been
+// closed.
 Segment* liveSegmentOf(const PassiveRef<Entity>& ref) {
-  ref.getTarget();  // a look turns a pending reference into a plain one
+  ref.getTarget();  // reading a pending reference may turn it into a plain one
   return SegmentImpl::isLiveSegment(ref.getSegment()) ? ref.getSegment() : nullptr;
 }
 
-// Documents without a lineage do not share one.
+// Two documents without a lineage count as different.
 bool isSameLineage(const std::wstring& a, const std::wstring& b) { return !a.empty() && a == b; }
 
 bool isSameDesign(const Document& a, const Document& b) {
@@ -26,8 +27,8 @@ bool isSameDesign(const Document& a, const Document& b) {
          (a.isConfigMember() && b.isConfigMember() && isSameLineage(a.factoryLineageUrl(), b.factoryLineageUrl()));
 }
 
-// A link to a local file knows neither an identifier nor a lineage, so it fits every document without a lineage. The
-// guid of the asset then decides alone.
+// Whether the record can mean this document. A link to a local file has neither an identifier nor a lineage, so it fits
+// every document without a lineage. Then only the guid of the asset decides.
 bool recordNamesDocument(const XSegEntityRef& record, const Document& document) {
   const std::shared_ptr<LinkInfo> link = record.linkInfo();
   return record.targetDocUuid() == document.identifier() || (link && link->lineageUrn() == document.lineageUrl());

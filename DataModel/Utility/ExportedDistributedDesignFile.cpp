@@ -56,7 +56,7 @@ ExportedDistributedDesignFile::~ExportedDistributedDesignFile() {
 
 ExportedDistributedDesignFile* ExportedDistributedDesignFile::get() { return currentArchive; }
 
-// Whoever makes the folder has its number, also when two processes unpack at once.
+// Two processes may unpack at once, so a number belongs to whoever makes its folder first.
 std::wstring ExportedDistributedDesignFile::createDirectory() const {
   const std::wstring prefix = m_unzipBaseFolder + L"/" + ToIString(systemPath(m_archivePath).stem()) + L"_";
   for (unsigned number = 1;; ++number) {

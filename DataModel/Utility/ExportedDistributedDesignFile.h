@@ -1,7 +1,7 @@
 #pragma once
 // An exported design archive: a zip file "X.o3z" with a design and the documents that it references. It is unpacked
 // into a new folder "X_n" beside it, and once more into "X_n/_XRef_"; the member "root" of its "Manifest.json" names
-// the document to open. An archive comes from anybody, so nothing in it may reach a file outside that folder.
+// the document to open. Anybody may have made the archive, so nothing in it may reach a file outside that folder.
 #include <memory>
 #include <string>
 
@@ -9,9 +9,9 @@ namespace Qv {
 class ArchiveFolder;
 class LinkMgr;
 
-// Lives for one request to open a document. The first object is the current archive until its end: documents that are
-// opened from its folder meanwhile lose their unresolved links, and the folder goes when the last of them is closed,
-// unless one was saved.
+// An object lives for one request to open a document. The first object is the current archive until its end. Documents
+// that are opened from its folder meanwhile lose their unresolved links. The folder is deleted when the last of them is
+// closed, unless one was saved.
 class ExportedDistributedDesignFile {
 public:
   explicit ExportedDistributedDesignFile(std::wstring path);
@@ -24,13 +24,14 @@ public:
 
   bool isValid() const { return !m_archivePath.empty(); }                          // the path has the extension
   void setUnzipFolder(const std::wstring& folder) { m_unzipBaseFolder = folder; }  // in which "X_n" is made
-  // Unpacks the archive at the first call. Empty when that fails, or the manifest names no root inside the folder.
-  // Throws when no folder can be made.
+  // Unpacks the archive at the first call, and answers the path of the root document. Empty when the unpacking fails,
+  // or when the manifest names no root inside the folder. Throws when no folder can be made.
   std::wstring getRootAssemblyPath();
 
-  // The unpacked folder, which goes with the last holder of the answer. Null before the archive is unpacked.
+  // The unpacked folder, which is deleted when nobody holds the answer any more. Null before the archive is unpacked.
   std::shared_ptr<ArchiveFolder> folder();
-  // For a document that is being opened, on any thread. Null unless its path lies in the unpacked folder.
+  // The folder for a document that is being opened, on any thread. Null unless the document's path lies in the unpacked
+  // folder.
   std::shared_ptr<ArchiveFolder> folderOf(const std::wstring& documentPath);
   void cleanupUnresolvedLinks(LinkMgr&) const;  // auxiliary and derived ones stay
 

@@ -35,11 +35,11 @@ bool foldersOverlap(const bfs::path& a, const bfs::path& b) {
     return result.filename_is_dot() ? result.parent_path() : result;
   };
   const bfs::path first = real(a), second = real(b);
-  return first.empty() || second.empty() ||  // then nobody can tell
+  return first.empty() || second.empty() ||  // a path that can't be resolved may lie anywhere
          first == second || PathInfo::subDirectoryOf(first, second) || PathInfo::subDirectoryOf(second, first);
 }
 
-// A link to a folder is copied as a link: it may lead back up.
+// A link to a folder is copied as a link, since it may lead back to a folder above.
 void copyTree(const bfs::path& from, const bfs::path& to) {
   bfs::create_directory(to);
   for (const bfs::directory_entry& entry : bfs::directory_iterator(from)) {

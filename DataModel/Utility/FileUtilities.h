@@ -8,14 +8,15 @@ class Status;
 }
 
 namespace Qv::Utility {
-// These three never throw: a failure is logged, raises an alert and answers false.
-// Without `overwrite` a target that exists stays, and the answer is true. A target is replaced whole or not at all.
+// These three never throw. After a failure, which is logged and raises an alert, they answer false. Without
+// `overwrite`, an existing target stays, and the answer is true. A target is replaced as a whole or not at all.
 bool copyFile(boost::filesystem::path from, boost::filesystem::path to, bool overwrite);
-// Removes what is at `to` first. False, with nothing touched, when `from` is no folder or one lies in the other.
+// First removes what is at `to`. When `from` is no folder, or one of the two lies in the other, nothing is touched and
+// the answer is false.
 bool copyDirectoryRecursively(boost::filesystem::path from, boost::filesystem::path to);
 bool createDirectories(boost::filesystem::path);
 
-// The JSON text that Document::getPropertiesData gives when the document is open; empty when there is none.
+// The text that Document::getPropertiesData gives as JSON when the document is open; empty when there is none.
 std::string readPropertiesStream(const std::wstring& packagePath, Status&);
 void writePropertiesStream(const std::wstring& packagePath, const std::string& properties, Status&);  // UI thread
 }

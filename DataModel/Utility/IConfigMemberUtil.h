@@ -1,6 +1,6 @@
 #pragma once
 // What the application knows of configured designs. Such a design, the factory, has a table of configurations and
-// generates a member document for each row. The answers here are those of a system without configured designs.
+// generates a member document for each row. The functions here answer as if there were no configured designs.
 #include "DataModel/Utility/ConfigGeneration.h"
 #include "Platform/Graph/Cloud.h"
 
@@ -21,8 +21,8 @@ struct ConfigOODResult {
   bool needsGeneration = false;
 };
 
-// The application derives its implementation and makes one object, which is asked from then on until it is destroyed.
-// The newest object wins; a copy is never asked. Worker threads ask too.
+// The application derives its implementation and makes one object. The library calls this object until it is destroyed,
+// also on worker threads. When there are several, the newest one is called, but never a copy.
 class IConfigMemberUtil {
 public:
   static IConfigMemberUtil* get();  // never null
@@ -84,7 +84,7 @@ public:
     return {};
   }
   virtual Status getMemberJobStatus(Id, Id, Id, JSONNode&, Id) { return {}; }
-  // True says that the user cancelled a generation, so a request's status needs no report.
+  // True when the status says that the user has cancelled a generation. Then it needs no report.
   virtual bool isGenerationCancellationStatus(const Status&) const { return false; }
   virtual void createConfigurationPlaceholders(Text) {}
   virtual void createConfigurationPlaceholdersForImport(Text) {}
@@ -97,7 +97,7 @@ public:
   virtual bool populateConfigDesignLineageForMember(WIPFileMetaData&, bool*) { return false; }
   virtual bool populateConfigDesignLineageForMember(Text) { return false; }
 
-  // Members and their users. The form of isConfigMemberOOD that takes a text asks the one before it.
+  // Members and their users. Of the two forms of isConfigMemberOOD, the one with a text calls the other.
   virtual ConfigOODResult isConfigMemberOOD(const UrnOrPath&, bool) { return {}; }
   virtual ConfigOODResult isConfigMemberOOD(Text member, bool flag) {
     return isConfigMemberOOD(UrnOrPath(member), flag);

@@ -1,5 +1,6 @@
 #pragma once
-// The rules of configured designs, which the application implements. The answers here are those for no rules.
+// The rules of configured designs, which the application implements. The functions here answer as if there were no
+// rules.
 #include <string>
 
 namespace Qv {
@@ -7,7 +8,7 @@ class Asset;
 class Document;
 class Status;
 
-// The application's object is asked from its construction to its destruction, as with IConfigMemberUtil.
+// The library calls the application's object from its construction to its destruction, as with IConfigMemberUtil.
 class IConfigRulesUtil {
 public:
   static IConfigRulesUtil* get();  // never null
@@ -16,14 +17,14 @@ public:
   IConfigRulesUtil& operator=(const IConfigRulesUtil&) = default;
   virtual ~IConfigRulesUtil();
 
-  // The message and the code of the error that tells of violated rules.
+  // The message and the code of the error for violated rules.
   const std::wstring& configurationRulesViolation() const;
   const std::string& configurationRulesViolationCode() const;
 
   virtual void addViolatedRulesAspect(const std::wstring&) {}
   virtual void clearViolatedRulesAspects() {}
-  // Asked after each change request. When it is true the handler is called: what it puts into the status goes to the
-  // request's, and its answer says whether the user has been told.
+  // Called after each change request. When it answers true, the handler is called. Whatever that puts into its status
+  // goes into the request's status. The handler's answer says whether the user has been told.
   virtual bool hasViolatedRulesAspects() const { return false; }
   virtual bool handleViolatedRulesAspects(Status&) { return false; }
   virtual bool isRulesViolationErrorSuppressed() const { return false; }

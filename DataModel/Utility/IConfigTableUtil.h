@@ -1,6 +1,6 @@
 #pragma once
-// The tables of configured designs, which the application implements for its add-ins. The answers here are those for
-// no tables.
+// The tables of configured designs, which the application implements for its add-ins. The functions here answer as if
+// there were no tables.
 #include "Platform/Graph/Cloud.h"
 
 #include <cstdint>
@@ -18,7 +18,7 @@ class Object;
 class Selection;
 class UniqueString;
 
-// The application's object is asked from its construction to its destruction, as with IConfigMemberUtil.
+// The library calls the application's object from its construction to its destruction, as with IConfigMemberUtil.
 class IConfigTableUtil {
 public:
   static IConfigTableUtil* get();  // never null

@@ -1,5 +1,5 @@
 #pragma once
-// Switches with which the application's tests make its configuration services fail. Any thread may use them.
+// With this, the application's tests make its configuration services fail. Any thread may use it.
 #include "Platform/Graph/Cloud.h"
 
 #include <atomic>
@@ -18,8 +18,8 @@ public:
   bool failPIMConfigAssetDataMove() const { return m_bFailDataMove; }
   void failPIMConfigAssetDataMove(bool fail) { m_bFailDataMove = fail; }
 
-  // The response to give in place of the service's when placeholders are made. The status defaults to 500 and the
-  // error code to "dummy"; with neither of them there is no mocked response.
+  // Sets the response that takes the place of the service's when placeholders are made. If only one of the two is
+  // given, the status code is 500, or the error code is "dummy". With neither of them, the service is asked.
   void mockPlaceholderResponse(std::optional<long> statusCode, const std::optional<std::string>& errorCode);
   std::optional<HTTPResponse> mockPlaceholderResponse() const;
 

@@ -1,5 +1,6 @@
 #pragma once
-// Comparisons of names without regard to letter case. Only A to Z fold, so that keys are the same on every machine.
+// Comparisons of names that ignore letter case. Only A to Z count as letters, so that keys are the same on every
+// machine.
 #include <algorithm>
 #include <string_view>
 

@@ -27,13 +27,13 @@ public:
   std::size_t items() const { return m_items.size(); }
   LibraryItem* item(const std::wstring& name) const;       // null when there is none
   void itemNames(std::vector<std::wstring>& names) const;  // appends them in their order
-  // The library owns the new item. Null, and nothing changed, when the name is taken.
+  // Makes an item, which the library owns. When the name is taken, nothing changes and the answer is null.
   virtual LibraryItem* createLibraryItem(const std::wstring& name, const path& localPath, const path& thumbnailPath);
   virtual bool removeLibraryItem(const std::wstring& name);  // false when there is none
   virtual bool isEquivalent(const Library* other) const;     // whether names and folders are equal
 
 protected:
-  // The new library registers itself with the manager, which owns it from then on.
+  // The new library registers itself with the manager, which then owns it.
   Library(const std::wstring& name, const std::wstring& type, const path& folder, const path& thumbnailPath,
           const std::wstring& displayName, const std::wstring& description, LibraryMgr* manager = nullptr);
   virtual ~Library();

@@ -28,9 +28,9 @@ std::map<std::wstring, XMLNode> childrenByName(const XMLNode& parent) {
   return children;
 }
 
-// Brings `parent`, an element of the file as it is now, up to date with the entries, and calls write(entry, child, its
-// former state) for each. Another running program may have written the file since it was read, so only what has changed
-// here is written: `former` is the element as it was read.
+// Brings `parent`, an element of the file as it is now, up to date with the entries. For each entry it calls
+// write(entry, child, the child as it was read). Another running program may have written the file since it was read,
+// so only what has changed here is written: `former` is the parent as it was read.
 template <class Entry, class Write>
 void writeChildren(XMLDocument& document, XMLNode parent, const XMLNode& former,
                    const std::map<std::wstring, Entry*>& entries, bool (*isEntry)(const XMLNode&), Write write) {
@@ -44,7 +44,7 @@ void writeChildren(XMLDocument& document, XMLNode parent, const XMLNode& former,
     if (name.empty()) continue;
     XMLNode& child = children[name];
     if (!child.exists()) {
-      if (isEntry(before[name])) continue;  // it was removed elsewhere
+      if (isEntry(before[name])) continue;  // another program has removed it
       child = document.createNode(xmlName(name));
       parent.pushBack(child);
     }

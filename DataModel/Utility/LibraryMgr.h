@@ -7,8 +7,8 @@ namespace Qv {
 class XMLDocument;
 class XMLNode;
 
-// Owns the libraries by their names, and keeps them and their items for the next start in a file among the user's data.
-// What comes back from that file are plain libraries, whose items have no associated documents. UI thread only.
+// Owns the libraries by their names. It keeps them and their items in a file among the user's data, for the next start.
+// Libraries that are read from that file are plain ones, whose items have no associated documents. UI thread only.
 class LibraryMgr {
 public:
   using path = boost::filesystem::path;
@@ -21,16 +21,16 @@ public:
   void libraryNames(std::vector<std::wstring>& names) const;  // appends them in their order
   std::vector<Library*> libraries(const std::wstring& type) const;
 
-  // Null, and nothing changed, when the name is taken.
+  // Null when the name is taken; then nothing has changed.
   Library* createLibrary(const std::wstring& name, const std::wstring& type, const path& folder,
                          const path& thumbnailPath, const std::wstring& displayName, const std::wstring& description);
-  // Takes over the library. Another library that had its name is dropped from the manager, but not deleted.
+  // Takes over the library. If another library has the name, it is removed from the manager, but not deleted.
   void addLibrary(Library*);
   bool removeLibrary(const std::wstring& name);               // deletes it, but none of its files
   bool renameLibrary(Library*, const std::wstring& newName);  // false when the name is taken
 
-  // Writes what has changed here into the file, which other programs may have changed as well. The application calls it
-  // once before it ends; later changes are not kept.
+  // Writes the changes of this process into the file, which other programs may have changed as well. The application
+  // calls this once before it ends; later changes are not kept.
   void shutdown();
 
 protected:

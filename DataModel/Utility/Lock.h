@@ -1,5 +1,6 @@
 #pragma once
-// A handle on an object that it keeps locked under the name of its source. Handles compare by their targets alone.
+// A handle that keeps an object locked, under the name of the code that made the handle. Handles are equal when their
+// targets are.
 #include <compare>
 #include <cstdint>
 #include <string>
@@ -17,7 +18,7 @@ public:
     return reinterpret_cast<std::uintptr_t>(a.m_pTarget) <=> reinterpret_cast<std::uintptr_t>(b.m_pTarget);
   }
   void* getTarget() const { return m_pTarget; }
-  void setTarget(void* target) { m_pTarget = target; }  // neither of the setters locks anything
+  void setTarget(void* target) { m_pTarget = target; }  // does not lock or release anything, like the other setter
   const std::wstring& source() const { return m_source; }
   void setSource(const std::wstring& source) { m_source = source; }
 
@@ -35,7 +36,7 @@ public:
   Lock(const Lock& other) : LockBase(other) { add(); }
   ~Lock() { release(); }
   Lock& operator=(const Lock& other) {
-    other.add();  // first: it may be the same object
+    other.add();  // adds first, since `other` may be this object
     release();
     LockBase::operator=(other);
     return *this;

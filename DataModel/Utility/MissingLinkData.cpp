@@ -23,7 +23,7 @@ struct UIText {
 struct ReasonEntry {
   EReason reason;
   const wchar_t* code;
-  const char* detail;  // the member that the texts show; null: none
+  const char* detail;  // the member that the texts show, or null
   UIText text, action;
 };
 

@@ -10,23 +10,23 @@ class JSONNode;
 }
 
 namespace Qv::MissingXRefUtil {
-// Copies share their content, without a lock. A member that is absent reads as empty.
+// Copies share their content, which has no lock. A missing member reads as empty.
 class MissingLinkData {
 public:
   MissingLinkData();
   explicit MissingLinkData(const std::wstring& json);  // A text that is no JSON object gives an empty record.
   std::string convertToStr() const;
 
-  // A value that isn't one single reason is stored as eUnknown. A record without a reason reads as eNoReason.
+  // Any value that isn't a single reason is stored as eUnknown. A record without a reason reads as eNoReason.
   LinkMgmtType::EMissingLinkReason getReason() const;
   void setReason(LinkMgmtType::EMissingLinkReason);
-  std::wstring extraData(LinkMgmtType::EMissingLinkReason) const;  // The detail that the texts of the reason show.
+  std::wstring extraData(LinkMgmtType::EMissingLinkReason) const;  // the detail that the texts of the reason show
 
   std::wstring getProjectId() const { return getAttribute("projectId"); }
   void setProjectId(const std::wstring& id) { setAttribute("projectId", id); }
   std::wstring getProjectName() const { return getAttribute("projectName"); }
   void setProjectName(const std::wstring& name) { setAttribute("projectName", name); }
-  std::wstring getCommunityType() const { return getAttribute("projectType"); }  // Known: "OPEN", "CONTROLLED".
+  std::wstring getCommunityType() const { return getAttribute("projectType"); }  // known: "OPEN", "CONTROLLED"
   void setCommunityType(const std::wstring& type) { setAttribute("projectType", type); }
   std::wstring getUserName() const { return getAttribute("userName"); }
   void setUserName(const std::wstring& name) { setAttribute("userName", name); }

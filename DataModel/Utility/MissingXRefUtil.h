@@ -1,6 +1,6 @@
 #pragma once
-// What the application notes about references whose targets can't be reached, and the texts that tell the user. The
-// library itself only keeps these notes.
+// The notes of the application about references whose targets can't be reached, and the texts that tell the user. The
+// library itself only stores these notes.
 #include "DataModel/Utility/MissingLinkData.h"
 #include "Platform/Commands/Transcripts.h"
 
@@ -19,26 +19,27 @@ std::string unresolvedLinkReasonAndDetailsAttribute();
 std::string strBUComputeNeeded();
 std::string strBUComputed();
 
-bool isMissingXRefLink(const std::shared_ptr<LinkInfo>&);  // Whether it carries a MissingLinkData.
+bool isMissingXRefLink(const std::shared_ptr<LinkInfo>&);  // whether the link has a MissingLinkData
 LinkMgmtType::EMissingLinkReason getMissingXRefReason(const std::shared_ptr<LinkInfo>&);
-bool removeUnresolvedAttribute(const std::shared_ptr<LinkInfo>&);  // False when it had none.
+bool removeUnresolvedAttribute(const std::shared_ptr<LinkInfo>&);  // false when it had none
 bool buComputeNeeded(const std::shared_ptr<LinkInfo>&);
 bool isBUComputed(const std::shared_ptr<LinkInfo>&);
-bool isReturningXRefLink(const std::shared_ptr<LinkInfo>&);  // Its target was missing and is back, but not computed.
-// Sets `found` when associative links lead from the document to one that is missing. It never clears it.
+// True when the target was missing and is back, but not computed yet.
+bool isReturningXRefLink(const std::shared_ptr<LinkInfo>&);
+// Sets `found` when the document has an associative link to a missing document. It never clears `found`.
 void hasMissingXRefs(const Document*, bool& found);
 
-// Localised texts. For a reason that has none, the first two answer the text of an unknown reason.
+// Localised texts. When a reason has no text, the first two answer that of an unknown reason.
 std::wstring missingReasonUIString(LinkMgmtType::EMissingLinkReason);
 std::wstring missingReasonAndActionUIString(const MissingLinkData&);
-// Also tells what to do about a returning link. Empty when there is nothing to tell.
+// For a returning link, this also tells what to do. Empty when there is nothing to tell.
 std::wstring missingReasonAndActionUIString(const std::shared_ptr<LinkInfo>&);
 
 // Sends the analytics event of an operation that was refused because references are missing.
 void sendAnalyticsForBlockedOperationsDueToMissingXRefs(const std::wstring& operation);
 
-// Two flags of an open document. Passing false clears nothing: that is what the reset functions are for. In a document
-// that records transactions, an undo takes changes of the flags back.
+// Two flags of an open document. Passing false does nothing: to clear a flag, call the reset function. When the
+// document records transactions, an undo takes changes of the flags back.
 bool xrefMissing(const Document*);
 void xrefMissing(Document*, bool missing);
 void resetXRefMissing(Document*);
@@ -50,12 +51,13 @@ void resetBUComputeNeeded(Document*);
 bool ignoreAllXRefs();
 void ignoreAllXRefs(bool ignore);
 
-// Missing references that a replayed script makes up, by version URN. They are forgotten at the script's end.
+// Pretends that references are missing, for a replayed script. They are kept by version URN, and forgotten when the
+// script ends.
 class MissingXRefMockHelper : public IReplayObserver {
 public:
   static MissingXRefMockHelper& get();
   static void registerMissingXRefMock(const std::wstring& versionUrn, const MissingLinkData&);
-  static void addMockedMissingXRefsIfAny(std::map<std::string, MissingLinkData>& missing);  // Replaces entries.
+  static void addMockedMissingXRefsIfAny(std::map<std::string, MissingLinkData>& missing);  // replaces entries
   static void clear();
   void onEndReplayScript() override { clear(); }
 

@@ -16,11 +16,13 @@ class Segment;
 
 namespace Qv::Utility {
 std::string getPathTextFromObjectPath(const ObjectPath& path);
-// Appends to the path. False when an id names no entity of the segment, or the text has a "+" without exactly two
-// numbers after it; what was appended until then stays. A malformed number throws boost::bad_lexical_cast.
+// Reads the text and appends to the path. False when an id names no entity of the segment, or when a "+" is not
+// followed by exactly two numbers. What was appended until then stays. A malformed number throws
+// boost::bad_lexical_cast.
 bool getObjectPathFromPathText(Segment* segment, const std::string& text, ObjectPath& path);
 
-// Reads one decimal id from bytes in which each id is followed by idEnd(), and steps past that. No digit gives 0.
+// Reads one decimal id from bytes in which each id ends with idEnd(), and steps behind that. Without a digit the id is
+// 0.
 std::uint64_t str2id(std::vector<unsigned char>::const_iterator& position,
                      std::vector<unsigned char>::const_iterator end);
 unsigned char idEnd();

@@ -10,8 +10,9 @@ class PropertyReport {
 public:
   explicit PropertyReport(const TextCommandParameters& parameters) : m_parameters(parameters) {}
 
+  // `flag` is given where it differs from the key.
   template <class T>
-  void add(const char* key, const T& value, const char* flag = nullptr) {  // the flag, where it isn't the key
+  void add(const char* key, const T& value, const char* flag = nullptr) {
     if (!m_parameters.hasFlag(L"limited") || m_parameters.hasFlag(ToIString(flag ? flag : key))) m_object[key] = value;
   }
   TextCommandResult result() const { return {0, ToIString(m_object.stringify(/*indented*/ false))}; }

@@ -1,5 +1,5 @@
 #pragma once
-// Steps of loading and saving whose failures are reported before they go on.
+// Reports the failures of steps of loading and saving, and passes them on.
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -7,8 +7,9 @@
 #include <string_view>
 
 namespace Qv {
-// Runs step() and tells report(text) what it throws. Exceptions whose code begins with `unreported` pass without a
-// report; by default these are files that are too new, which is no failure of the step.
+// Runs step() and calls report(text) with the text of any exception, which is then thrown again. An exception whose
+// code begins with `unreported` is not reported. By default these are files that are too new, since that is no failure
+// of the step.
 template <class Step, class Report>
 void reportingStep(const wchar_t* unknown, Report report, Step step,
                    std::string_view unreported = Utility::forwardCompatibilityPrefix) {

@@ -1,14 +1,14 @@
 #pragma once
-// Marks the time in which a script's function is told of an entity. That function can run any command, in the middle of
-// a change.
+// Marks the time in which a script's function hears of a change of an entity. The function can run any command, in the
+// middle of that change.
 
 namespace Qv {
 class Document;
 class Entity;
 class Segment;
 
-// Lives on the stack of the thread that calls the function. Meanwhile whatever would take the entity away in the middle
-// of its change is refused.
+// Make it on the stack of the thread that calls the function. Until its end, operations are refused that would delete
+// the entity in the middle of its change.
 class ScriptedCall {
 public:
   explicit ScriptedCall(const Entity& entity);

@@ -14,8 +14,9 @@ namespace fs = boost::filesystem;
 
 std::string withoutExtension(const fs::path& file) { return (file.parent_path() / file.stem()).generic_string(); }
 
-// How strongly a file belongs to an item: as its own file, as its picture, or by a path that begins with the stem of
-// the item's file. Among stems the longest counts, and among equal ones that in the same letter case.
+// How strongly a file belongs to an item. The first two tell whether it is the item's own file, or its picture. The
+// third is the length of the stem of the item's file, if the file's path begins with it, and the last tells whether
+// that is so in the same letter case.
 using Claim = std::tuple<bool, bool, std::size_t, bool>;
 
 Claim claimOf(const fs::path& design, const fs::path& thumbnail, const fs::path& file) {
@@ -40,8 +41,8 @@ bool isOtherDesign(const LibraryItem& item, const fs::path& file) {
   return file != item.localPath() && equalIgnoreCase(file.extension().native(), item.localPath().extension().native());
 }
 
-// The item's files that belong to no other item of any library, and to no other design. Not every design is an item: a
-// file in another folder may have taken its name.
+// The item's files that belong neither to another item of any library nor to another design. There are designs that are
+// no items, since an item's name can be taken by a file of another folder.
 std::vector<fs::path> filesOfItemAlone(const LibraryItem& item) {
   std::vector<fs::path> files{item.localPath()};
   for (std::size_t i = 0; i < item.associatedDocs(); ++i) files.push_back(item.associatedDocPath(i));
@@ -60,7 +61,8 @@ std::vector<fs::path> filesOfItemAlone(const LibraryItem& item) {
 }
 }
 
-// All that lies below a folder, sorted by the path in lower case, so that what is associated with a file is one range.
+// Lists all files and folders below a folder, sorted by their paths in lower case. So all that is associated with a
+// file stands in one range.
 class TemplateLibrary::Listing {
 public:
   struct Entry {
@@ -115,8 +117,7 @@ void TemplateLibrary::createLibraryItems(const std::wstring& extension, const st
   m_pScan = &listing;
   for (const Listing::Entry& entry : listing.entries()) {
     if (entry.isDirectory || entry.file.extension() != wanted) continue;
-    if (LinkUtility::isReferencedFilePath(entry.file.wstring()))
-      continue;  // An assembly opens this copy of a template.
+    if (LinkUtility::isReferencedFilePath(entry.file.wstring())) continue;  // an assembly uses this copy of a template
     const path thumbnail = path(entry.file).replace_extension(thumbnailExtension);
     createLibraryItem(entry.file.filename().generic_wstring(), entry.file, fs::exists(thumbnail) ? thumbnail : path());
   }
@@ -125,7 +126,8 @@ void TemplateLibrary::createLibraryItems(const std::wstring& extension, const st
 LibraryItem* TemplateLibrary::createLibraryItem(const std::wstring& name, const path& localPath,
                                                 const path& thumbnailPath) {
   LibraryItem* const item = Library::createLibraryItem(name, localPath, thumbnailPath);
-  if (!item || localPath.stem().empty()) return item;  // every name begins with the empty stem
+  // Otherwise all files would be associated with it, since every name begins with an empty stem.
+  if (!item || localPath.stem().empty()) return item;
   if (m_pScan && m_pScan->covers(localPath))
     item->m_associatedDocs = m_pScan->associatedWith(localPath);
   else

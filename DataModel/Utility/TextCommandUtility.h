@@ -10,40 +10,43 @@ class JSONNode;
 class Segment;
 
 namespace Utility {
-// These answer null when there is no such object, and give the reason where they take a text for it.
+// These answer null when there is no such object. Those that take a text for it also give the reason.
 Asset* getActiveAsset(std::wstring& error);
 Segment* getActiveSegment(std::wstring& error);
-Document* getDefaultDocument(std::wstring& error);  // the current one, else the last that is open
+// The current document, else the last one in the list of open documents.
+Document* getDefaultDocument(std::wstring& error);
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
 StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
-// The document that was opened or created last; the copy of a referenced file only when nothing else is open.
+// The document that was opened or created last. The copy of a referenced file is the answer only when nothing else is
+// open.
 Document* getLatestDocument();
 std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not open
 
-// These throw an exception with the reason, which makes it the answer of the command.
+// These throw an exception when they fail. Its text becomes the answer of the command.
 StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
 StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, after `prepareChange`
 JSONNode propertiesOf(const TextCommandParameters& parameters);             // the JSON object in parameter 0
-// The design segment of the latest document's active asset, after `prepareChange`. Null when there is none.
+// Calls `prepareChange`, and answers the design segment of the latest document's active asset. Null when there is none.
 Segment* getLastDesignSegment();
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
-// The document of the file at the path, opened if need be. Where there is no file, the open document whose path or name
-// fits best.
+// Answers the document of the file at the path, and opens it if need be. When there is no such file, answers the open
+// document whose path or name fits best.
 Document* findOrOpenDocument(const std::wstring& path);
-// An asset that isn't initialised may lack its entities, and their changes are neither recorded nor told. Null is
-// ignored.
+// Initialises the asset. Otherwise it may lack its entities, and their changes are neither recorded nor announced. Null
+// is ignored.
 void initializeAsset(Asset* asset);
-// These throw when the document doesn't allow it now: a change that is to be saved, a close, and an undo or erase,
-// which takes entities away that somebody may be at work on.
+// These throw when the document doesn't allow the operation now. The first is for a change that is to be saved, the
+// second for a close. The third is for an undo or erase, which may take entities away that somebody is using.
 void requireChangeable(const Document* document);
 void requireClosable(const Document* document);
 void requireUnused(const Document* document);
 void requireAllUnused();  // the same for every open document
-// Call it before an asset changes. It throws when the asset is deleted or undone or can't be changed now, and else
-// initialises it. Null is ignored.
+// Call this before an asset changes. It initialises the asset. It throws when the asset is deleted or undone, or can't
+// be changed now. Null is ignored.
 void prepareChange(Asset* asset);
 
-// Marks the asset dirty: a change of its entities doesn't, and a save leaves clean assets out. Null is ignored.
+// Marks the asset dirty. A change of entities doesn't do that by itself, and a save leaves clean assets out. Null is
+// ignored.
 void markChanged(Asset* asset);
 TextCommandResult resultOf(const Status& status);  // its exit code and its text
 }

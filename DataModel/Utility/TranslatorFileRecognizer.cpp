@@ -18,7 +18,8 @@ std::wstring extensionWithoutPoint(const boost::filesystem::path& file) {
   return file.extension().wstring().erase(0, 1);
 }
 
-// Some programs append a version number to their files' names; the extension before it tells the format.
+// The extension that tells the format. Some programs append a version number to their files' names, so that is removed
+// first.
 std::wstring formatExtension(const boost::filesystem::path& file) {
   const boost::filesystem::path stem = file.stem();
   if (stem.empty()) return {};
@@ -43,7 +44,7 @@ void TranslatorFileRecognizer::recognize(const std::unordered_set<std::string>& 
 }
 
 void TranslatorFileRecognizer::initializeTranslators(const std::unordered_set<std::string>& excluded) {
-  m_byExtension.clear();  // a translator may have thrown in an earlier call
+  m_byExtension.clear();  // an earlier call may have ended early, with a translator's exception
   m_translators.clear();
   for (const auto& [identifier, translator] : AddInMgr::get()->translators()) {
     if (!m_assetType.empty() && !translator->supportedAssetType(m_assetType)) continue;

@@ -12,7 +12,7 @@ class Translator;
 class TranslatorFileRecognizer {
 public:
   TranslatorFileRecognizer() = default;
-  // An empty asset type stands for any. Without the export mode it looks for importers.
+  // An empty asset type stands for any type. Without `exportMode`, the translators are importers.
   TranslatorFileRecognizer(const std::string& assetType, bool exportMode)
       : m_assetType(assetType), m_bExportMode(exportMode) {}
   virtual ~TranslatorFileRecognizer();
@@ -30,8 +30,8 @@ public:
   const std::wstring& fileExtensions() const { return m_fileExtensions; }
   std::wstring individualFilter() const;  // the descriptions of all of them
 
-  // The first translator for the file's extension, in any letter case; "part.prt.3" counts as "prt". An importer is
-  // activated and must accept the file too. Null when there is none.
+  // The first translator for the file's extension, in any letter case. A version number at the end is ignored, as in
+  // "part.prt.3". An importer is activated and must also accept the file. Null when there is none.
   Translator* translator(const std::wstring& filePath) const;
 
 private:

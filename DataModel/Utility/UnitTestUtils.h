@@ -1,3 +1,3 @@
 #pragma once
-// Tests find it here, and the rest of what supports them in TestSupport/.
+// Only forwards to TestSupport/, since tests include it by this name.
 #include "DataModel/Utility/TestSupport/UnitTestUtils.h"

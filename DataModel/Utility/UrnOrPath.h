@@ -2,8 +2,8 @@
 #include <string>
 
 namespace Qv {
-// Names a document by its file or by its cloud identity: a lineage URN, a version URN or a bare uuid. Whatever is none
-// of these counts as a path, and so does an absolute path that holds a URN.
+// Names a document by its file or by its cloud identity, which is a lineage URN, a version URN or a bare uuid. Any
+// other text counts as a path, and so does an absolute path that contains a URN.
 class UrnOrPath {
 public:
   UrnOrPath() = default;

@@ -1,7 +1,8 @@
 #pragma once
-// Guards that find faults in the order of loading. The loaders put them around the application's hooks. While one is
-// active, a validating dereference (StrongRefBase::get(true), PassiveRefBase::getTargetAndValidateDereference) alerts
-// when its target is not loaded yet, or is in the middle of a migration other than the guard's own.
+// Guards that find references which are used too early in a load. The loaders put them around the application's hooks.
+// While one is active, a validating dereference (StrongRefBase::get(true),
+// PassiveRefBase::getTargetAndValidateDereference) alerts when its target is not loaded yet, or is in the middle of a
+// migration other than the guard's own.
 //
 // The guards nest, concern only their thread, and do nothing while the option multiThreadLoad is on.
 #include <cstdint>
@@ -17,7 +18,7 @@ class DereferenceGuard {
 public:
   DereferenceGuard(const DereferenceGuard&) = delete;
   DereferenceGuard& operator=(const DereferenceGuard&) = delete;
-  // The references call this. Migrations are looked at only for a reference that has just been resolved.
+  // The references call this. It looks at migrations only when the reference has just been resolved.
   static void validateDereferenceImpl(const Entity* target, bool checkMigration);
 
 protected:
@@ -38,14 +39,14 @@ private:
   State m_former;
 };
 
-// The object is the one being loaded, and may be null.
+// The asset is the one that is being loaded. It may be null.
 struct ValidateDereferenceDuringAssetLoad : DereferenceGuard {
   ValidateDereferenceDuringAssetLoad(bool enable, Asset* asset);
 };
 struct ValidateDereferenceDuringSegmentLoad : DereferenceGuard {
   ValidateDereferenceDuringSegmentLoad(bool enable, Segment* segment);
 };
-// Every target passes unless a guard of this kind has been given an entity.
+// All targets pass until a guard of this kind has been given an entity.
 struct ValidateDereferenceDuringEntityLoad : DereferenceGuard {
   ValidateDereferenceDuringEntityLoad(bool enable, Entity* entity);
 };

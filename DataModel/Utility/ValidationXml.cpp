@@ -5,8 +5,8 @@
 
 namespace Qv {
 namespace {
-// The indexes of the meta types are stripped anyway. So the segments' records are left alone: a running migration reads
-// the stored versions from them.
+// Leaves the segments' meta-type records alone, since a running migration reads the stored versions from them. The file
+// needs no records, because the indexes of the meta types are removed from it.
 class ValidationXMLVisitor : public XmlBulkSaveVisitor {
 public:
   explicit ValidationXMLVisitor(const std::vector<Entity*>& entities) {
@@ -43,7 +43,7 @@ void stripNumbers(XMLNode node) {
   node.removeAttribute(XmlBulkStream::metaTypeAttr());
   unsigned int numbered = node[XmlBulkStream::elementsAttr()].asUint32();
   if (node.key() == XmlBulkStream::nestedMemberKey()) numbered = std::max(numbered, 2u);
-  for (unsigned int i = 0; i < numbered; ++i)  // the second is the name for another segment
+  for (unsigned int i = 0; i < numbered; ++i)  // "EntityId" stands for an entity of another segment
     for (const wchar_t* const name : {L"M", L"EntityId"}) node.removeAttribute(name + std::to_wstring(i));
   if (isNamedReference(node)) node.removeAttribute(XmlBulkStream::valueAttr());
   for (const XMLNode& child : node.getChildren()) stripNumbers(child);

@@ -41,7 +41,8 @@ std::string head(const AppLogMgr::Entry& entry) {
   return line;
 }
 
-// In one write, so that processes can share the file. Further lines are indented: no text can pass for an entry.
+// Writes the entry with a single call, so that processes can share the file. Its further lines are indented, so that no
+// text looks like an entry of its own.
 void writeLine(int descriptor, const AppLogMgr::Entry& entry) {
   std::string line = head(entry);
   for (char c : ToHString(entry.text)) {
@@ -63,7 +64,8 @@ void add(const AppLogMgr::Entry& entry) {
   }
   if (file || entry.type <= AppLogMgr::eWarning) writeLine(file ? file->descriptor : STDERR_FILENO, entry);
 
-  static thread_local bool receiving = false;  // what a receiver logs itself is only written
+  // True while the receiver runs: what it logs itself is written, but not sent to it.
+  static thread_local bool receiving = false;
   if (!receiver || receiving) return;
   receiving = true;
   try {

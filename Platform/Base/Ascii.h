@@ -3,7 +3,8 @@
 #include <type_traits>
 
 namespace Qv {
-// Most texts are ASCII, which is the same in all their forms. Blocks of a fixed size run on vector instructions.
+// Most texts are ASCII, which has the same bytes in every encoding used here. The loop checks blocks of a fixed size,
+// for which the compiler uses vector instructions.
 template <class Text>
 bool isAscii(const Text& text) {
   using Char = typename Text::value_type;

@@ -41,7 +41,8 @@ std::string qualifiedName(std::string_view signature) {
 void alert(const BugAlert& bug) {
   AppLogMgr::appLogEx(AppLogMgr::eFailure, formatText(L"Alert in %1%: %2%", bug.file, bug.text), bug.function.c_str(),
                       bug.line);
-  static thread_local bool receiving = false;  // an alert from inside the receiver is only logged
+  // Whether this thread is inside the receiver; an alert from there is only logged.
+  static thread_local bool receiving = false;
   if (receiving) return;
   std::shared_ptr<const BugAlertReceiver> receiver;
   {
@@ -57,7 +58,7 @@ void alert(const BugAlert& bug) {
 }
 }
 
-// Compilers run in the build folder and may see the sources from there.
+// Removes the way that leads from the build folder, where compilers run, up to the source root.
 std::string sourceName(std::string_view file) {
   while (file.starts_with("../") || file.starts_with("./")) file.remove_prefix(file.find('/') + 1);
   const std::size_t dot = file.rfind('.');

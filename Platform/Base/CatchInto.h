@@ -5,8 +5,8 @@
 #include <exception>
 
 namespace Qv {
-// Runs a unit of work whose exceptions become errors of the status; false when it threw. An exception without a text
-// gets the given one.
+// Runs `work`. An exception becomes an error of the status, and the answer is false. If the exception has no text, the
+// error gets `unknownException`.
 template <class Work>
 bool catchInto(Status& status, const wchar_t* unknownException, Work work) {
   try {
@@ -20,8 +20,8 @@ bool catchInto(Status& status, const wchar_t* unknownException, Work work) {
   return false;
 }
 
-// Runs code of the application where nothing can be refused any more and nobody takes a status: what it throws becomes
-// an alert.
+// Runs code of the application where an exception can't refuse anything any more and no caller takes a status. An
+// exception becomes an alert.
 template <class Work>
 void catchAndAlert(Work work) noexcept {
   try {

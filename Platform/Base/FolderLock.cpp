@@ -34,7 +34,8 @@ void FolderLock::openFile(const boost::filesystem::path& folder) {
   m_file = ::open(path.c_str(), flags | O_CREAT, 0666);
 }
 
-// On a file system without locks everybody gets one. Some drives refuse with EACCES.
+// Tries to get the lock, and answers whether somebody else has it. Some drives then refuse with EACCES. On a file
+// system without locks everybody gets the lock.
 bool FolderLock::isTaken() const {
   struct flock one {};
   one.l_type = F_WRLCK;

@@ -31,8 +31,9 @@ EKind kindOf(const struct statfs& info) {
   }
 }
 
-// Tells the drive of the file at the path, or of the open one when the path is empty. Each statfs() is a request to the
-// server, so a thread remembers the last answer for a second. Later another drive may have got the number.
+// Tells the drive of the file at the path, or of the open file when the path is empty. Each statfs() is a request to
+// the server, so a thread remembers the last answer. It does so for a second only, since another drive may get the same
+// number later.
 EKind kindOf(const std::string& path, int descriptor = AT_FDCWD) {
   struct Drive {
     std::uint32_t major, minor;
@@ -66,36 +67,38 @@ void refreshState(int descriptor, const std::string& path) {
   ::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
 }
 
-// For a share of a Windows server. The open fails when this machine still expects another file there. No other open has
-// these flags, and so none lends it a handle (see open() below).
+// For a share of a Windows server: whether this machine knows the file that has the name now. If it still expects
+// another file there, the open fails. No other open uses these flags, so this one never gets another's handle (see
+// open() below).
 bool isNameKnown(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
   if (file >= 0) ::close(file);
   return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only tell who may read it now
 }
 
-// Makes this machine learn the names anew. For a large folder this takes a thousand times as long as isNameKnown().
+// Makes this machine read the names in the folder anew. For a large folder this takes a thousand times as long as
+// isNameKnown().
 void readNames(const std::string& folder) {
   DIR* const names = ::opendir(folder.c_str());
   while (names && ::readdir(names)) {}
   if (names) ::closedir(names);
 }
 
-// The name becomes the one by which this machine can open the file now.
+// Opens the file. `name` becomes the name by which this machine can open it now.
 int openKnown(std::string& name, int flags) {
   int file = ::open(name.c_str(), flags);
   if (file >= 0 || (errno != EINVAL && errno != ESTALE)) return file;
   name = refreshName(name);
   file = ::open(name.c_str(), flags);
   if (file >= 0 || errno != EINVAL) return file;
-  // This machine closes a handle a second late. So isNameKnown() may have shared that of its last call, which was for
-  // the former file.
+  // This machine closes a handle a second late. So isNameKnown() may have shared the handle of its last call, which led
+  // to the former file.
   readNames(folderOf(name));
   return ::open(name.c_str(), flags);
 }
 
-// While others have the file open, it keeps the name under which it is deleted. So it gets a spare name first. There
-// are two, since somebody may just have begun to write a file with the first one.
+// While others have the file open, it keeps the name under which it is deleted. So it first gets a spare name. There
+// are two spare names, since somebody may just have begun to write a file with the first one.
 void removeAs(const std::string& spare, const std::string& path) {
   for (const std::string& name : {spare, spare + replacedEnding}) {
     if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, name.c_str(), RENAME_NOREPLACE) == 0) {
@@ -117,8 +120,8 @@ bool isNameOfReplaced(const std::string& path) { return path.ends_with(replacedE
 std::string findReplaced(const std::string& path) {
   const std::string replaced = placeOfReplaced(path);
   struct stat file;
-  const bool isThere = ::lstat(replaced.c_str(), &file) == 0 &&
-                       kindOf(folderOf(path)) == EKind::eWindowsShare;  // elsewhere it is a user's
+  // On other drives a user has given the file this name.
+  const bool isThere = ::lstat(replaced.c_str(), &file) == 0 && kindOf(folderOf(path)) == EKind::eWindowsShare;
   return isThere ? replaced : std::string();
 }
 
@@ -126,10 +129,11 @@ bool replace(const std::string& from, const std::string& to) {
   if (kindOf(from) != EKind::eWindowsShare) return ::rename(from.c_str(), to.c_str()) == 0;
   const std::string replaced = placeOfReplaced(to);
   if (isNameKnown(to)) {
-    removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
-    isNameKnown(replaced);                      // else this machine may take both names for one file, and move nothing
+    // A process may have left this file when it was killed after both renames.
+    removeAs(from + replacedEnding, replaced);
+    isNameKnown(replaced);  // makes this machine look: it may take both names for one file, and move nothing
     if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
-    if (isNameKnown(to)) {  // the next rename would delete it, and then fail
+    if (isNameKnown(to)) {  // the next rename would delete this file, and then fail
       errno = EEXIST;
       return false;
     }
@@ -166,8 +170,8 @@ std::string refreshName(const std::string& path) {
   if (kind == EKind::eNfs) refreshState(AT_FDCWD, folder);
   if (kind != EKind::eWindowsShare || isNameKnown(path)) return path;
   readNames(folder);
-  // A file that others have just moved away is found here for another second, or for as long as this machine has it
-  // open. In the second case the error is another one, or the file has no link.
+  // When others have just moved a file away, this machine still finds it for a second, or for as long as it has the
+  // file open. In the second case isNameKnown() fails with another error than ENOENT, or the file has no link.
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
   struct stat former;
   while (!isNameKnown(path)) {
@@ -179,8 +183,8 @@ std::string refreshName(const std::string& path) {
   return path;
 }
 
-// An open with the same flags as the last one of that name shares its handle, though others may have replaced the file
-// since. Of two opens with different flags, only one can do so.
+// An open shares the handle of the last open of that name with the same flags, though others may have replaced the file
+// since. So the name is opened twice, with different flags: only one of the two can share an old handle.
 int open(const std::string& path, int flags) {
   std::string name = path;
   const int file = openKnown(name, flags);

@@ -7,44 +7,46 @@
 #include <string>
 
 namespace Qv::NetworkDrive {
-bool holds(int descriptor);  // for an open file or folder; there the lock of a folder counts for this machine only
+// Whether the open file or folder is on a network drive. There the lock of a folder counts for this machine only.
+bool holds(int descriptor);
 bool holds(const std::string& path);
 bool isOnNfs(int descriptor);
 
-// Like rename() on a local disk. After a failure errno tells the reason, and the old file is in its place.
+// Does what rename() does on a local disk. After a failure errno tells the reason, and the old file is in its place.
 bool replace(const std::string& from, const std::string& to);
-// The path of the old file that a process has left when it was killed between the two renames or after both. Empty when
-// there is none.
+// Where the old file lies when a process was killed between the two renames or after both. Empty when there is no such
+// file.
 std::string findReplaced(const std::string& path);
 bool isNameOfReplaced(const std::string& path);
 
-// Like link(), but always false on a share of a Windows server, where an open file can't be opened by another name.
+// Like link(), but always false on a share of a Windows server, where an open file can't be opened by a second name.
 bool link(const std::string& from, const std::string& to);
 
-// For a file that could not be created, while errno tells why: whether another one has the name. On such a share a
-// deleted file keeps its name until all have closed it, though it looks missing.
+// Call this when a file could not be created, while errno still tells why. Answers whether another file has the name.
+// On a share of a Windows server, a deleted file keeps its name until all have closed it, though it looks missing.
 bool isNameTaken(const std::string& path);
 
-// Sets the time of a file that has just been written. Otherwise such a share tells this machine's time at first, and
-// its own a moment later.
+// Sets the time of a file that has just been written. Otherwise a share of a Windows server first tells this machine's
+// time, and a moment later the server's.
 void keepTime(int descriptor);
-// Makes this machine look for the file anew. Otherwise it may go on finding a file that others have replaced: on NFS
-// for half a minute, on a share of a Windows server for as long as it has that file open. On such a share the call may
-// take a second, until this machine sees that a file has gone. The answer is the path by which the file can be opened.
-// That is mostly the given one. It is the name that the file has between the two renames when this machine can't put it
-// back, since it has a former file open and believes that to be still there.
+// Makes this machine look for the file anew, and answers the path by which the file can be opened. Without this call,
+// the machine may go on finding a file that others have replaced: on NFS for half a minute, on a share of a Windows
+// server for as long as it has that file open. On such a share the call may take a second.
+// The answer is mostly the given path. It is the file's name between the two renames when this machine can't put the
+// file back, because it believes that a former file is still there.
 std::string refreshName(const std::string& path);
-int open(const std::string& path, int flags);  // the file that is there now, also on such a share
-// Makes this machine look anew at an open file or folder. Otherwise it may take some seconds to see that others have
-// written or deleted it.
+int open(const std::string& path, int flags);  // opens the file that is there now, also on a share of a Windows server
+// Makes this machine ask anew for the size, the time and the links of an open file or folder. Otherwise it may take
+// some seconds to see that others have written or deleted it.
 void refreshState(int descriptor);
-bool isDeleted(int descriptor);  // also when another machine has just deleted it
+bool isDeleted(int descriptor);  // true also when another machine has just deleted the file
 
-// For a call that the drive of the open file has just refused, with errno. Another machine may be replacing a file at
-// this moment: on NFS it then looks missing, and on a share of a Windows server the new one can't be read yet. Answers
-// whether to try again, after a pause, for up to half a second.
+// Call this when the drive has refused a call for an open file, while errno still tells why. The reason may be that
+// another machine is just replacing the file: on NFS it then looks missing, and on a share of a Windows server the new
+// one can't be read yet. In that case the function pauses and answers true: try again. It does so for half a second at
+// most, counted in `tries`.
 bool mayWorkSoon(int descriptor, int& tries);
 
-// Whether that is a name such as drives give to a file that is deleted while somebody has it open.
+// Whether drives give such a name to a file that is deleted while somebody has it open.
 bool isOfDeletedFile(const std::string& name);
 }

@@ -19,7 +19,8 @@
 
 namespace Qv::OS {
 namespace {
-std::atomic<pthread_t> s_uiThread{0};  // 0: the process's main thread, which has not asked yet
+// 0 as long as the UI thread isn't known. The process's main thread becomes the UI thread when it asks first.
+std::atomic<pthread_t> s_uiThread{0};
 
 bool isMainThread() {
   static thread_local const bool isMain = ::gettid() == ::getpid();
@@ -28,7 +29,7 @@ bool isMainThread() {
 
 // Interned, since lines are logged even when a thread's own objects are gone already.
 thread_local const UniqueString* t_name = nullptr;
-thread_local const UniqueString* t_lastName = nullptr;  // which the system shows until the next one
+thread_local const UniqueString* t_lastName = nullptr;  // the name that the system shows
 }
 
 bool platformIsUIThread() {
@@ -55,22 +56,24 @@ std::uintptr_t lowestStackAddressToUse() {
   pthread_attr_destroy(&attributes);
   std::size_t usable = size - size / 8;
 #ifdef __SANITIZE_THREAD__
-  usable = std::min<std::size_t>(usable, 3 << 20);  // it ends a process that is more than 65,536 calls deep
+  // The thread sanitizer ends a process that is more than 65,536 calls deep.
+  usable = std::min<std::size_t>(usable, 3 << 20);
 #endif
   return reinterpret_cast<std::uintptr_t>(lowest) + size - usable;
 }
 }
 
 bool platformStackNearlyFull() {
-  static QV_HOT_THREAD_LOCAL std::uintptr_t lowest = 0;  // a test of it is cheaper than a guarded initialisation
+  // 0: not asked yet. Testing that is cheaper than a guarded initialisation.
+  static QV_HOT_THREAD_LOCAL std::uintptr_t lowest = 0;
   if (lowest == 0) [[unlikely]]
     lowest = lowestStackAddressToUse();
   return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < lowest;
 }
 
-// Parallel loops name their threads for every bit of work, mostly as before.
+// Parallel loops name their threads for every bit of work, and mostly with the same name as before.
 void platformThreadSetName(const std::string& name) {
-  if (isMainThread()) return;  // its name is the process's
+  if (isMainThread()) return;  // the name of the main thread is that of the process
   t_name = !name.empty() && t_lastName && t_lastName->name() == name ? t_lastName : nullptr;
   if (t_name || name.empty()) return;
   t_name = t_lastName = UniqueString::find(name, true);
@@ -100,14 +103,16 @@ void runNamedThread(const std::string& name, const std::function<void()>& body) 
 }
 
 namespace {
-// Empty when the process that the file tells of ends meanwhile. An iterator over the buffer would throw then.
+// Reads a file about a process. If that process ends meanwhile, the text is empty. An iterator over the buffer would
+// throw then.
 std::string readText(const std::string& path) {
   std::ostringstream text;
   text << std::ifstream(path, std::ios::binary).rdbuf();
   return text.str();
 }
 
-// Linux gives process ids again, in a container the same one at every start; boot id and start time tell them apart.
+// Linux uses the ids of ended processes again, and in a container a process gets the same id at every start. The id of
+// the boot and the start time of the process tell them apart.
 std::uint32_t processIdentity(const std::string& pid) {
   static const std::string& boot = *new std::string(readText("/proc/sys/kernel/random/boot_id"));
   const std::string stat = readText("/proc/" + pid + "/stat");
@@ -119,7 +124,7 @@ std::uint32_t processIdentity(const std::string& pid) {
   return hash ? hash : 1;
 }
 
-// Empty for processes of other users and those that have ended.
+// Empty for a process of another user, and for a process that has ended.
 boost::filesystem::path executable(const std::string& pid) {
   boost::system::error_code none;
   std::string path = boost::filesystem::read_symlink("/proc/" + pid + "/exe", none).string();
@@ -152,7 +157,7 @@ bool platformIsReadOnly(const std::wstring& path) {
   const std::string name = ToHString(path);
   struct stat info;
   if (::stat(name.c_str(), &info) != 0) return false;
-  // By mode first: the administrator may write everything.
+  // Looks at the mode first, since the administrator may write everything.
   return (info.st_mode & 0222) == 0 || ::faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS) != 0;
 }
 

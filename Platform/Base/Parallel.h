@@ -1,6 +1,6 @@
 #pragma once
-// Loops on all cores. While a thread waits for its loop it starts no other work, since that might want locks that the
-// thread holds. The workers may do what the thread may.
+// Loops on all cores. A thread that waits for the end of its loop starts no other work meanwhile, since that might need
+// locks that the thread holds. The workers may do whatever the waiting thread may do.
 #include "Platform/Base/OS.h"
 #include "Platform/Base/WorksFor.h"
 
@@ -25,7 +25,8 @@ namespace Qv {
 using IndexRange = tbb::blocked_range<std::size_t>;
 
 #ifdef __SANITIZE_THREAD__
-// Debian's oneTBB is built without the thread sanitizer, which would suspect every loop of it: plain threads here.
+// The installed oneTBB is built without the thread sanitizer, which would report false races in each of its loops. So
+// these builds use plain threads.
 namespace detail {
 inline void runOnThreads(const IndexRange& all, const std::function<void(std::size_t part, const IndexRange&)>& run) {
   const std::size_t parts = std::clamp<std::size_t>(all.size() / all.grainsize(), 1, 4);
@@ -41,7 +42,8 @@ inline void runOnThreads(const IndexRange& all, const std::function<void(std::si
   std::vector<std::thread> threads;
   for (std::size_t part = 1; part < parts; ++part)
     threads.emplace_back([&, part] {
-      // A thread that gets the id of an ended one inherits its values in tbb::enumerable_thread_specific.
+      // The sanitizer doesn't know that a new thread may get the id of an ended one, and with the id its values in
+      // tbb::enumerable_thread_specific.
       void* const id = reinterpret_cast<void*>(::pthread_self());
       __tsan_acquire(id);
       runPart(part);
@@ -75,8 +77,8 @@ private:
 }
 #endif
 
-// Calls body(range) for ranges that together make up `all`. Meanwhile the workers have the given name; with null they
-// keep their own.
+// Calls body(range) for ranges that together make up `all`. The workers have the given name meanwhile; when it is null,
+// they keep their own names.
 template <class Body>
 void parallelFor(const IndexRange& all, const char* workerName, const Body& body) {
   const auto run = [&, caller = WorksFor::current()](const IndexRange& range) {
@@ -93,7 +95,8 @@ void parallelFor(const IndexRange& all, const char* workerName, const Body& body
 #endif
 }
 
-// The same with a body that is split, Body(Body&, tbb::split), and joined again in the order of the ranges.
+// Like parallelFor, for a body with a result: Body(Body&, tbb::split) makes further bodies, and join() puts them
+// together again in the order of the ranges.
 template <class Body>
 void parallelReduce(const IndexRange& all, Body& body) {
 #ifdef __SANITIZE_THREAD__

@@ -20,7 +20,7 @@ namespace Qv {
 using path = boost::filesystem::path;
 
 namespace {
-// Boost hands over whole paths, and throws when something doesn't convert. So a sequence that is cut off at the end
+// Boost converts whole paths at once, and throws when a part doesn't convert. So a sequence that is cut off at the end
 // becomes U+FFFD, too.
 class PathCodecvt : public boost::nowide::utf8_codecvt<wchar_t> {
   result do_in(std::mbstate_t& state, const char* from, const char* fromEnd, const char*& fromNext, wchar_t* to,
@@ -61,7 +61,7 @@ struct Folders {
     if (data.is_absolute()) return data;
     path home = OS::platformGetEnvironmentVariable("HOME");
     if (const passwd* user = home.empty() ? ::getpwuid(::geteuid()) : nullptr) home = user->pw_dir;
-    // Without a home it is the folder where the program was when it first asked.
+    // Without a home, this takes the working folder that the program had at the first call.
     static const path start = absolutePathOf(L".");
     return boost::filesystem::absolute(home / ".local/share", start).lexically_normal();
   }
@@ -84,7 +84,8 @@ Folders& folders() {
   return folders;
 }
 
-// The system's temporary folder is open to all users: only a real folder that is ours and closed to others will do.
+// Whether the folder is a real one that belongs to this user and is closed to others. All users can make folders in the
+// system's temporary folder.
 bool isPrivate(const path& folder) {
   struct stat info;
   return ::lstat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid() &&
@@ -107,8 +108,8 @@ path privateTemporary(path& made) {
 
 bool hasBackslash(const path& p) { return p.native().find('\\') != std::string::npos; }
 
-// Stored paths may come from systems that write "\\". On this system it is part of a name, and a path with such a name
-// begins with "/" or "./".
+// Stored paths may come from systems that separate folders with "\\". On this system that character may be part of a
+// name. Such a path is stored with "/" or "./" at its beginning, and stays as it is.
 path withSlashes(const path& stored) {
   std::string text = stored.string();
   if (!text.starts_with('/') && !text.starts_with("./")) std::replace(text.begin(), text.end(), '\\', '/');
@@ -122,7 +123,7 @@ bool hasForeignRoot(const path& p) {
   return drive || text.starts_with("//");
 }
 
-// Without "." and "..", doubled slashes and the slash at the end.
+// The path without "." and "..", doubled slashes and the slash at the end.
 path normalised(const path& p) {
   path result = p.lexically_normal();
   return result.filename_is_dot() && result.has_parent_path() ? result.parent_path() : result;
@@ -155,7 +156,8 @@ path PathInfo::temporaryDirectory(bool) {
   const std::lock_guard lock(folders().mutex);
   if (folders().root.empty()) return privateTemporary(folders().privateTemporary);
   const path folder = folders().root / "tmp";
-  Folders::makeFolder(folder);  // Each time, since whoever deletes the last file there may delete the folder, too.
+  // The folder is made at each call, since whoever deletes the last file in it may delete the folder, too.
+  Folders::makeFolder(folder);
   return folder;
 }
 
@@ -163,7 +165,8 @@ bool PathInfo::getRelativePathTo(const path& from, const path& to, path& result)
   const path target = withSlashes(to);
   if (!from.is_absolute() || !target.is_absolute() || hasForeignRoot(from) || hasForeignRoot(target)) return false;
   result = normalised(target).lexically_relative(normalised(from.parent_path()));
-  if (hasForeignRoot(result) || hasBackslash(result)) result = "." / result;  // a folder here may be called "c:"
+  // Here a folder may be called "c:", and "./" shows that this is one.
+  if (hasForeignRoot(result) || hasBackslash(result)) result = "." / result;
   return !result.empty();
 }
 
@@ -190,7 +193,7 @@ void PathInfo::root(const path& root) {
   folders().made.clear();
 }
 void PathInfo::userFolderId(const std::wstring& id) {
-  std::string name = ToHString(id);  // from the sign-in: it names one folder and leads nowhere else
+  std::string name = ToHString(id);  // the id comes from the sign-in, and must not lead to another folder
   std::replace(name.begin(), name.end(), '/', '_');
   const std::lock_guard lock(folders().mutex);
   folders().userFolder = name == "." || name == ".." ? "_" : name;
@@ -210,7 +213,7 @@ std::wstring absolutePathOf(const std::wstring& path) {
 std::wstring realPathOf(const std::wstring& path) {
   const boost::filesystem::path given(absolutePathOf(path)), name = given.filename();
   if (!given.is_absolute()) return {};
-  // Mostly the file or its folder exists, and then this takes a third of the system calls.
+  // realpath() is tried first: mostly the file or its folder exists, and it takes a third of the system calls.
   char real[PATH_MAX];
   if (::realpath(given.c_str(), real)) return boost::filesystem::path(real).generic_wstring();
   if (errno == ENOENT && name != "." && name != ".." && ::realpath(given.parent_path().c_str(), real))

@@ -3,7 +3,8 @@
 #include <cstddef>
 
 namespace Qv {
-// function(item) for each item, in order; address(item) tells what it is going to read.
+// Calls function(item) for each item, in order. address(item) tells what that is going to read, so that it can be
+// fetched in time.
 template <class Items, class Address, class Function>
 void forEachPrefetched(Items& items, Address address, Function function) {
   constexpr std::size_t stepsAhead = 8;

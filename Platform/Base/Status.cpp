@@ -80,7 +80,7 @@ void Status::addWarning(const std::wstring& message, const std::string& code) {
 }
 
 Status& Status::operator+=(const Status& other) {
-  const std::size_t count = other.m_codes.size();  // the other one may be this one
+  const std::size_t count = other.m_codes.size();  // `other` may be this object, whose list grows
   for (std::size_t i = 0; i < count; ++i) m_codes.push_back(other.m_codes[i]);
   m_worst = std::max(m_worst, other.m_worst);
   m_reported |= other.m_reported;

@@ -42,7 +42,7 @@ std::wstring differences(const std::wstring& first, const std::wstring& second, 
   std::wstring result;
   append(result, L"- ", a, begin, endA);
   append(result, L"+ ", b, begin, endB);
-  return result.empty() ? L"+ \r\n" : result;  // they differ in the last line break alone
+  return result.empty() ? L"+ \r\n" : result;  // the texts differ only in the last line break
 }
 
 std::wstring sanitizeName(const std::wstring& name) {

@@ -78,7 +78,7 @@ std::string formatValue(double value) {
   return {text, std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr};
 }
 
-// "%1%" is the first value, "%%" a percent sign; any other one stands for itself.
+// "%1%" is the first value and "%%" a percent sign. Any other percent sign stands for itself.
 std::string format(const std::string& pattern, std::initializer_list<std::string> values) {
   std::string text;
   const char *at = pattern.data(), *end = at + pattern.size();
@@ -120,7 +120,7 @@ bool essentiallyEqual(double a, double b) {
 }
 
 namespace {
-// The first scope in switches and the last one out restores: scopes of several threads overlap.
+// Scopes of several threads overlap: the first one switches the locale, and the last one to end restores it.
 struct LocaleSwitch {
   std::mutex mutex;
   int scopes = 0;

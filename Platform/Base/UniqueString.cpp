@@ -5,8 +5,9 @@
 #include <mutex>
 
 namespace Qv {
-// An open hash table that only grows. Look-ups take no lock; new texts are entered under one. A table that became too
-// small stays, since look-ups may still be in it; what they miss there is looked for again under the lock.
+// A hash table that only grows. Look-ups take no lock; new texts are entered under a lock. A table that has become too
+// small is not freed, since other threads may still look into it. When they miss a text there, they look for it again
+// under the lock.
 class UniqueStringTable {
 public:
   UniqueStringTable() : m_slots(new Slots(1 << 13)) {}
@@ -23,11 +24,11 @@ private:
   struct Slots {
     const std::size_t mask;
     const std::unique_ptr<Slot[]> slots;
-    const Slots* const outgrown;  // the table before
+    const Slots* const outgrown;  // the smaller table that this one replaces
     explicit Slots(std::size_t size, const Slots* before = nullptr)
         : mask(size - 1), slots(new Slot[size]()), outgrown(before) {}
 
-    // Null when the text is not here; it then belongs at the free place.
+    // Null when the table doesn't have the text. `place` is then the free place for it.
     UniqueString* find(const std::string& text, std::size_t hash, std::size_t& place) const {
       for (place = hash & mask;; place = (place + 1) & mask) {
         UniqueString* held = slots[place].load(std::memory_order_acquire);
@@ -68,7 +69,8 @@ private:
 };
 
 UniqueString* UniqueString::find(const std::string& text, bool create) {
-  static UniqueStringTable& table = *new UniqueStringTable;  // never destroyed: asked while the process ends
+  // Never destroyed, since strings are still asked for while the process ends.
+  static UniqueStringTable& table = *new UniqueStringTable;
   return table.find(text, create);
 }
 }

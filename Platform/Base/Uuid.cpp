@@ -37,7 +37,7 @@ int hexDigit(Char c) {
   return -1;
 }
 
-// Only the form 8-4-4-4-12, in either case.
+// Reads only the form 8-4-4-4-12, in either case.
 template <class Text>
 bool parse(const Text& text, boost::uuids::uuid& uuid) {
   if (text.size() != kLength) return false;
@@ -78,7 +78,7 @@ void fill(Random& random) {
   random.used = 0;
 }
 
-// Never changes: two machines must give the same seed the same uuid.
+// Must never change: the same seed has to give the same uuid on every machine.
 constexpr boost::uuids::uuid kNamespace = {
     {0x5d, 0x1b, 0x7c, 0x42, 0x9e, 0x30, 0x4f, 0x6a, 0xa8, 0x17, 0x2c, 0xe4, 0x6b, 0x90, 0x3d, 0xf5}};
 }

@@ -1,14 +1,14 @@
 #pragma once
-// Tells for which thread the calling thread works: for itself, or for another one that waits for the work, or at least
-// stands still while it begins. The calling thread may then read what belongs to the other one, and do with it whatever
-// else the work needs.
+// Tells for which thread the calling thread works. Mostly that is itself. A worker works for a thread that waits for
+// it, or at least stands still while the work begins. So the worker may read what belongs to that thread, and do with
+// it whatever else the work needs.
 #include <cstdint>
 
 namespace Qv {
 class WorksFor {
 public:
   static constexpr std::uint32_t uiThread = 0;
-  static std::uint32_t current();  // uiThread, or else that thread's OS::platformThreadId()
+  static std::uint32_t current();  // OS::platformThreadId() of that thread, or uiThread
   static bool itself();
 
   explicit WorksFor(std::uint32_t thread);  // until the end of the scope

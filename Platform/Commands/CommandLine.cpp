@@ -1,4 +1,4 @@
-// How a command line is split, and texts made fit for one. From each character that is not blank:
+// Splits a command line, and makes texts fit for one. An item starts at each character that is not blank:
 //
 //   item   = quoted | json | flag | plain
 //   quoted = '"' { '\"' | '\\' | any } '"'           a parameter, also when empty
@@ -20,7 +20,7 @@ constexpr const wchar_t* blanks = L" \t\r\n\f\v";
 constexpr const wchar_t* itemEnds = L" \t\r\n\f\v\"";
 constexpr std::string_view groupSpecials = "%;()[]{}\"/\\ \t\r\n\f\v";
 
-// Reads the item whose opening quote stands at begin. Returns the place of the closing one, or the text's end.
+// Reads the item whose opening quote stands at `begin`. Returns the place of the closing quote, or the end of the text.
 std::size_t readQuoted(const std::wstring& text, std::size_t begin, std::wstring& content) {
   std::size_t i = begin + 1;
   for (; i < text.size() && text[i] != L'"'; ++i) {
@@ -30,7 +30,7 @@ std::size_t readQuoted(const std::wstring& text, std::size_t begin, std::wstring
   return i;
 }
 
-// The place behind the bracket that matches the one at begin, or the text's end.
+// Returns the place behind the bracket that matches the one at `begin`, or the end of the text.
 std::size_t jsonEnd(const std::wstring& text, std::size_t begin) {
   int depth = 0;
   std::wstring skipped;
@@ -99,7 +99,7 @@ TextCommandParameters TextCommandParameters::parse(const std::wstring& text) {
 }
 
 std::wstring Strings::quoteForSpace(const std::wstring& text) {
-  if (isOneQuotedItem(text)) return text;  // callers hand on paths that are quoted already
+  if (isOneQuotedItem(text)) return text;  // callers also pass paths that are quoted already
   if (!text.empty() && text.front() != L'/' && text.find_first_of(L" \t\r\n\f\v\"[]{}()") == std::wstring::npos)
     return text;
   std::wstring quoted = L"\"";

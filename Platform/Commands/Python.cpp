@@ -13,7 +13,7 @@ using Python::Ref;
 
 std::atomic<bool> interpreterRuns{false};
 std::atomic<int> runningScripts{0};
-PyThreadState* mainState = nullptr;  // the host's thread, while it doesn't hold the lock
+PyThreadState* mainState = nullptr;  // the state of the host's thread, while that doesn't hold the interpreter's lock
 
 bool buildModules() {
   for (const std::string& name : PythonApiModule::names()) {
@@ -24,7 +24,8 @@ bool buildModules() {
   return true;
 }
 
-// The text of an object, whatever that is: names of files that are no UTF-8 have characters that UTF-8 cannot hold.
+// The text of any object. It may hold characters that UTF-8 lacks: that is how Python shows bytes of file names that
+// are no UTF-8.
 std::wstring textOf(PyObject* object) {
   const Ref text = object ? PyObject_Str(object) : nullptr;
   const Ref bytes = text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "backslashreplace") : nullptr;
@@ -32,7 +33,8 @@ std::wstring textOf(PyObject* object) {
   return bytes ? ToIString(PyBytes_AS_STRING(bytes.get())) : std::wstring();
 }
 
-// Takes the pending exception. A script that ends itself with exit code 0 has not failed.
+// Takes the pending exception, and answers whether the script has ended well. A script that ends itself with exit code
+// 0 has.
 bool endedWell(Status& status) {
   PyObject *type, *value, *trace;
   PyErr_Fetch(&type, &value, &trace);
@@ -53,7 +55,7 @@ bool endedWell(Status& status) {
   return false;
 }
 
-// Gives the script what the interpreter's own command line would give it.
+// Sets up for the script what the interpreter's own command line would set up.
 bool prepare(const std::string& path, const std::vector<std::wstring>& arguments, PyObject* globals) {
   const Ref argv = PyList_New(0);
   const Ref script = PyUnicode_DecodeFSDefault(path.c_str());

@@ -39,7 +39,7 @@ bool readJson(PyObject* object, std::wstring& text) {
   return true;
 }
 
-// A text, or the dictionary that observers receive.
+// Reads the reference to an entity: a text, or a dictionary as observers receive it.
 bool readEntity(PyObject* object, std::wstring& text) {
   if (PyUnicode_Check(object) || PyDict_Check(object)) return readJson(object, text);
   return fail(PyExc_TypeError, "an entity is a text or a dictionary with segId, entityId and rootId");
@@ -55,7 +55,8 @@ bool addParameter(char conversion, PyObject* value, TextCommandParameters& param
   return read;
 }
 
-// One name or a sequence of names; an empty list of known names allows all.
+// Adds the flags, which are one name or a sequence of names. A name that is not known is an error, unless `known` is
+// empty.
 bool addFlags(PyObject* value, const std::vector<std::string>& known, TextCommandParameters& parameters) {
   const Ref names = PyUnicode_Check(value) ? PyTuple_Pack(1, value) : PySequence_Tuple(value);
   if (!names) return false;
@@ -66,7 +67,7 @@ bool addFlags(PyObject* value, const std::vector<std::string>& known, TextComman
       return fail(PyExc_ValueError, "unknown flag " + ToHString(name));
     parameters.addFlag(std::move(name));
   }
-  // Whoever names properties wants these and no others.
+  // A script that names properties wants only these, which takes the flag "limited".
   if (!known.empty() && known[0] == "limited" && !parameters.flags().empty() && !parameters.hasFlag(L"limited"))
     parameters.addFlag(L"limited");
   return true;
@@ -75,7 +76,7 @@ bool addFlags(PyObject* value, const std::vector<std::string>& known, TextComman
 PyObject* makeResult(const TextCommandResult& result, char kind) {
   const std::string message = ToHString(result.message);
   if (kind == 'd' && !message.empty()) {
-    // Also with a failure: "0" is how the commands say that there is no current object.
+    // Also after a failure: commands answer "0" when there is no current object.
     if (PyObject* const number = PyLong_FromString(message.c_str(), nullptr, 10)) return number;
     PyErr_Clear();
   }
@@ -85,7 +86,8 @@ PyObject* makeResult(const TextCommandResult& result, char kind) {
                      : PyUnicode_FromStringAndSize(message.data(), static_cast<Py_ssize_t>(message.size()));
 }
 
-// Does nothing inside another command or the application's own work: either may have called the script back.
+// Lets the application work between two commands. Does nothing inside another command or inside that work, since either
+// may have called the script back.
 void letApplicationWork() {
   static bool isWorking = false;
   const std::function<void()>& work = PythonManager::get()->afterCommand();
@@ -98,8 +100,8 @@ void letApplicationWork() {
   isWorking = false;
 }
 
-// Mostly the command runs without the interpreter's lock. A worker needs that to call a scripted observer, and this
-// thread may wait for the worker.
+// Runs the command, mostly without the interpreter's lock: a worker needs the lock to call a scripted observer, and
+// this thread may wait for the worker.
 PyObject* run(TextCommand& command, const TextCommandParameters& parameters, char resultKind, bool keepLock) {
   if (!isRunning()) return fail(PyExc_RuntimeError, "The application has ended"), nullptr;
   TextCommandResult result;
@@ -111,7 +113,7 @@ PyObject* run(TextCommand& command, const TextCommandParameters& parameters, cha
   return makeResult(result, resultKind);
 }
 
-// The value of each argument of the format, null for one that was left out.
+// Finds the value of each argument of the format; null for an argument that was left out.
 bool sortArguments(const PythonTextCommandInfo& info, PyObject* positional, PyObject* named,
                    std::vector<PyObject*>& values) {
   const std::string& format = info.argFormat();
@@ -169,7 +171,7 @@ PyObject* callExecute(PyObject*, PyObject* positional, PyObject* named) {
     PyObject* const value = PyTuple_GET_ITEM(positional, i);
     if (PyCallable_Check(value)) {
       parameters.addAddress(value);
-      keepLock = true;  // such a command counts references to the function
+      keepLock = true;  // a command that gets a function takes a reference to it, which needs the lock
     } else {
       if (!addParameter('j', value, parameters)) return nullptr;
     }
@@ -186,7 +188,7 @@ PyObject* callExecute(PyObject*, PyObject* positional, PyObject* named) {
 
 bool addFunction(PyObject* module, const std::string& name, const std::string& help, PyCFunctionWithKeywords call,
                  const PythonTextCommandInfo* info) {
-  // Python keeps the addresses of the three for as long as the function lives.
+  // Python keeps the addresses of these three for as long as the function lives.
   struct Definition {
     std::string name, help;
     PyMethodDef method;
@@ -234,8 +236,8 @@ bool appendTextOrInteger(PyObject* object, std::string& json) {
   return true;
 }
 
-// Nearly every command gets an entity reference, and the module "json" would take longer to write that than the command
-// runs.
+// Writes a dictionary of plain values. Nearly every command gets an entity reference, and the module "json" would take
+// longer to write that than the command runs.
 bool writeFlatDictionary(PyObject* object, std::string& json) {
   if (!PyDict_CheckExact(object)) return false;
   json = "{";

@@ -1,5 +1,5 @@
 #pragma once
-// Text commands as functions of Python modules. All of it needs the interpreter lock.
+// Text commands as functions of Python modules. Callers must hold the interpreter's lock.
 #include "Platform/Commands/Scripting.h"
 
 #define PY_SSIZE_T_CLEAN
@@ -24,11 +24,11 @@ private:
   PyObject* m_object;
 };
 
-// These four answer false or null with a Python exception.
+// After a failure these four functions answer false or null, and a Python exception is pending.
 bool addFunctions(PyObject* module, const PythonApiModule& commands);
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);
 bool toJson(PyObject* object, std::string& json);
 bool isRunning();             // false as soon as the interpreter begins to end
-void releaseJsonFunctions();  // before the interpreter stops
+void releaseJsonFunctions();  // call it before the interpreter stops
 }

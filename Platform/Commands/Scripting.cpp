@@ -22,7 +22,7 @@ std::string withoutPercent(std::string format) {
   return format;
 }
 
-// The library's commands look for these two modules while it loads, and never again.
+// The library's commands look up these two modules while the library loads, and never again.
 auto& modules() {
   static auto& all = *new std::map<std::wstring, PythonApiModule>{{L"vkn_server", {}}, {L"vkn_unittest", {}}};
   return all;

@@ -23,7 +23,7 @@ void createParentFolder(const fs::path& file) {
 
 std::wstring scratchPath(const std::wstring& name, bool startClean) {
   fs::path path = fs::path(UnitTestMgr::get()->filesFolder()) / "scratch";
-  // Names come from users too: no part of one leads out of the folder.
+  // Users give names, too, so parts like ".." are left out: they could lead out of the folder.
   for (const fs::path& part : fs::path(name).relative_path())
     if (part != ".." && part != ".") path /= part;
   createParentFolder(path);
@@ -50,7 +50,8 @@ std::wstring temporaryPath(const std::wstring& extension) {
 }
 }
 
-std::wstring TestFile::toQuotedString() const { return Strings::quoteForSpace(m_path); }  // it begins with a slash
+// Quoted, since the path begins with a slash.
+std::wstring TestFile::toQuotedString() const { return Strings::quoteForSpace(m_path); }
 
 TestScratchFile::TestScratchFile(const std::wstring& name, bool startClean, bool)
     : TestFile(scratchPath(name, startClean)) {}

@@ -35,7 +35,7 @@ bool TestValidator::validate(Status& status) {
 
 namespace Validation {
 namespace {
-// "Test.Validate NAME [parameters]"; exists once there is something to validate.
+// The command "Test.Validate NAME [parameters]". It is registered with the first validator.
 class TextCmdTestValidate : public TextCommand {
 public:
   TextCmdTestValidate() : TextCommand(L"Test", L"Validate", L"") {}

@@ -19,7 +19,7 @@ struct RunningCommand {
 
 std::wstring fullName(const TextCommand& command) { return command.group() + L'.' + command.name(); }
 
-// Fewer letters than a locale knows, but the same ones on every machine.
+// Ignores the case of A to Z only, so that the answer is the same on every machine.
 bool equalIgnoringCase(const std::wstring& a, const std::wstring& b) {
   auto lower = [](wchar_t c) { return c >= L'A' && c <= L'Z' ? c + (L'a' - L'A') : c; };
   return std::equal(a.begin(), a.end(), b.begin(), b.end(),
@@ -70,7 +70,7 @@ TextCommand::TextCommand(const std::wstring& group, const std::wstring& name, co
 
 TextCommand::~TextCommand() {
   auto& commands = TextCommandMgr::get()->m_commands;
-  // Another command of this name may have been there first.
+  // The entry may belong to another command, which had the name first.
   if (auto found = commands.find(fullName(*this)); found != commands.end() && found->second == this)
     commands.erase(found);
 }

@@ -5,7 +5,8 @@
 namespace Qv {
 namespace {
 auto& observers() {
-  static auto& all = *new std::vector<IReplayObserver*>;  // observers leave it while the process ends
+  // Never freed, since observers leave it while the process ends.
+  static auto& all = *new std::vector<IReplayObserver*>;
   return all;
 }
 }

@@ -16,7 +16,7 @@ namespace Qv {
 namespace {
 std::atomic<bool> running{false};
 
-// The report of the running test. Checks also come from event handlers on other threads.
+// Guards the report of the running test, since event handlers on other threads may check something, too.
 std::mutex reportMutex;
 TestReport* report = nullptr;
 
@@ -81,7 +81,7 @@ std::wstring UnitTest::executeTextCommand(const std::wstring& command, const std
 }
 
 UnitTestMgr* UnitTestMgr::get() {
-  static auto* const manager = new UnitTestMgr;  // tests leave it while the process ends
+  static auto* const manager = new UnitTestMgr;  // never freed, since tests leave it while the process ends
   return manager;
 }
 

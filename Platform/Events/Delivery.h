@@ -1,5 +1,5 @@
 #pragma once
-// What holds while receivers are called: they may throw, and they may try to close what they are being told of.
+// How receivers of events are called. They may throw, and they may try to close the object that the event is about.
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/ThreadLocal.h"
 
@@ -8,8 +8,9 @@
 namespace Qv {
 class Event;
 
-// While one lives, this thread does something that no receiver can refuse, such as an undo or a close. What a receiver
-// throws then becomes an alert, and the next receiver is called. The receivers' own doings are not affected.
+// While an Irrevocable lives, its thread does something that no receiver can refuse, such as an undo or a close. An
+// exception of a receiver then becomes an alert, and the next receiver is called. Operations that a receiver starts
+// itself can be refused as usual.
 class Irrevocable {
 public:
   explicit Irrevocable(bool isIrrevocable = true);
@@ -25,8 +26,8 @@ private:
 class Delivery {
 public:
   explicit Delivery(const Event* event) : Delivery(event, Hook()) { s_thread.isIrrevocable = false; }
-  // The same around a hook of the subject itself, which goes on to tell the receivers. What they throw becomes an alert
-  // if it would have been one before the hook.
+  // Makes a scope around a hook of the subject itself, which goes on to tell the receivers. An Irrevocable outside of
+  // such a scope also holds inside it.
   struct Hook {};
   Delivery(const Event* event, Hook)
       : m_pEvent(event), m_pOuter(std::exchange(s_thread.innermost, this)), m_bIrrevocable(s_thread.isIrrevocable) {}
@@ -42,11 +43,11 @@ public:
     else
       call();
   }
-  // Whether this thread is inside a receiver of an event about the object. The object must not be closed then: the
-  // other receivers and the code that fired the event go on with it.
+  // Whether this thread is inside a receiver of an event about the object. Such an object must not be closed, since the
+  // other receivers and the code that fired the event still use it.
   static bool concerns(const void* object);
 
-  // While one lives, this thread counts as inside the deliveries of another thread, which stands still meanwhile.
+  // While a StandIn lives, its thread counts as inside the deliveries of another thread, which waits meanwhile.
   class StandIn {
   public:
     explicit StandIn(const Delivery* innermostOfOtherThread);

@@ -80,10 +80,10 @@ namespace {
 struct Subscription {
   EventSite* site;
   EventFilterRef filter;
-  bool isFurther;  // the site had another subscription before
+  bool isFurther;  // whether the site had another subscription before
 };
 
-// All subscribing and unsubscribing takes this mutex first, then that of the source.
+// Whoever subscribes or unsubscribes takes this mutex first, then the mutex of the source.
 struct SubscribedSources {
   std::mutex mutex;
   std::unordered_set<EventSource*> sources;
@@ -95,9 +95,10 @@ SubscribedSources& subscribedSources() {
 }
 
 struct EventSource::State {
-  tbb::spin_mutex mutex;  // guards all below; held for a few instructions, never while calling out
+  // Guards all members below; it is held for a few instructions only, and never while a receiver is called.
+  tbb::spin_mutex mutex;
   std::vector<Subscription> subscriptions;
-  std::unordered_map<const EventSite*, unsigned> sites;  // how many of them each has
+  std::unordered_map<const EventSite*, unsigned> sites;  // the number of subscriptions of each site
   Call* calls = nullptr;
   std::atomic<unsigned> endedCalls{0};
 
@@ -163,7 +164,7 @@ EventSite::~EventSite() {
 }
 
 void EventSource::dropSite(EventSite* site) {
-  std::vector<Subscription> dropped;  // their filters are released after the locks
+  std::vector<Subscription> dropped;  // the filters of these are released after the locks
   std::lock_guard lock(subscribedSources().mutex);
   std::erase_if(subscribedSources().sources, [&](EventSource* source) {
     State& state = *source->m_state;
@@ -262,7 +263,7 @@ bool DelayedEventMgr::fireEvents() {
   return hasAny;
 }
 
-// Events are asked without the queue's lock: they take locks whose holders queue events.
+// Calls isValid() without the queue's lock, since events take locks there whose holders may be queueing events.
 void DelayedEventMgr::updateForInvalidEvents() {
   std::unordered_set<const DelayedEventBase*> invalid;
   const auto events = m_events.items();

@@ -4,7 +4,7 @@
 
 namespace Qv {
 namespace {
-// The flags that are on unless somebody sets them. All others are unset.
+// The value of a flag that nobody has set. These flags are on; all others have no value.
 const char* configuredValue(const std::string& flag) {
   for (const char* on :
        {"openWithRGEnabled", "openCrashRecoveryWithRGEnabled", "openAtTimeEnabled", "isComputeCacheEnabled"})

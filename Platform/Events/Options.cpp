@@ -30,7 +30,8 @@ Groups& groups() {
   return groups;
 }
 
-// The first child with that attribute; with a document it is made when missing.
+// The first child whose attribute has the value. If there is none, the document makes it; without a document the answer
+// is an empty node.
 XMLNode childWith(const XMLNode& parent, const wchar_t* attribute, const std::string& value,
                   XMLDocument* document = nullptr, const wchar_t* element = nullptr) {
   for (const XMLNode& child : parent.getChildren())
@@ -79,7 +80,7 @@ std::string Option<T>::toText() const {
 template <class T>
 bool Option<T>::fromText(const std::string& text) {
   T number{};
-  const bool isNegative = text.starts_with('-');  // would count down from the largest number
+  const bool isNegative = text.starts_with('-');  // a negative number would be read as a huge one
   if ((std::is_unsigned_v<T> && isNegative) || !numberFromText(text, number)) return false;
   m_value = number;
   return true;
@@ -124,7 +125,7 @@ bool OptionGroup::load(Status& status, bool) {
     const XMLNode group = childWith(document.root(), L"Name", m_name);
     if (!group.exists()) continue;
     for (const XMLNode& option : group.getChildren()) stored[option[L"Id"].asHStr()] = option[L"Value"].asHStr();
-    if (candidate != file) changed = stored;  // they move to the present file
+    if (candidate != file) changed = stored;  // options of an older file are saved to the present file
     break;
   }
 
@@ -159,9 +160,10 @@ bool OptionGroup::save(Status& status) {
   std::vector<std::wstring> olderFiles;
   if (file.empty()) file = onPersistFile(olderFiles);
 
-  // Savers take turns, or one would undo what another has just written. One that is stuck is not waited for.
+  // Savers take turns, since one could undo what another has just written. The wait is limited, because a saver may be
+  // stuck.
   const boost::filesystem::path folder = boost::filesystem::path(absolutePathOf(file)).parent_path();
-  boost::system::error_code error;  // Writing the file tells what is wrong with the place.
+  boost::system::error_code error;  // ignored, since writing the file reports what is wrong with the folder
   boost::filesystem::create_directories(folder, error);
   const FolderLock turn(folder, std::chrono::seconds(5));
 
@@ -174,7 +176,7 @@ bool OptionGroup::save(Status& status) {
   if (!document.save(file, status)) return false;
 
   std::lock_guard lock(m_mutex);
-  std::erase_if(m_changed, [&](const auto& option) {  // not what was set again meanwhile
+  std::erase_if(m_changed, [&](const auto& option) {  // keeps options that were set again meanwhile
     const auto saved = changed.find(option.first);
     return saved != changed.end() && saved->second == option.second;
   });

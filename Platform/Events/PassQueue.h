@@ -1,5 +1,5 @@
 #pragma once
-// What the UI thread works off in passes: a pass takes what was queued when it began, one item at a time.
+// A queue that the UI thread works off in passes. A pass takes what was queued when it began, one item at a time.
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -19,7 +19,7 @@ public:
     std::lock_guard lock(m_mutex);
     return m_last;
   }
-  std::optional<T> take(std::uint64_t last) {  // empty when no item up to that number is left
+  std::optional<T> take(std::uint64_t last) {  // empty when no item with this number or a lower one is left
     std::lock_guard lock(m_mutex);
     if (m_items.empty() || m_items.front().first > last) return std::nullopt;
     std::optional<T> item(std::move(m_items.front().second));

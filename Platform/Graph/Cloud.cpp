@@ -5,7 +5,7 @@
 namespace Qv {
 template class ReplaceableService<ICloudBrowserUtilities>;
 
-// The built-in one belongs to no hub and knows no path.
+// The built-in object belongs to no hub and knows no path.
 ICloudBrowserUtilities::~ICloudBrowserUtilities() = default;
 std::string ICloudBrowserUtilities::regionId(const std::wstring&) const { return {}; }
 bool ICloudBrowserUtilities::isCrossTeamDesign(const std::wstring&) const { return false; }

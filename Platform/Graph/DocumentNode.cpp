@@ -15,7 +15,7 @@ std::shared_ptr<DocumentNode> DocumentNode::make(const std::string& uniqueId, eC
   return node;
 }
 
-// The nodes below end one after the other, not inside each other: a long chain would overflow the stack.
+// Ends the nodes below one after the other, not inside each other: a long chain would overflow the stack.
 DocumentNode::~DocumentNode() {
   using Relationships = std::vector<std::shared_ptr<GDX::Relationship>>;
   static thread_local Relationships* t_toRelease = nullptr;

@@ -21,7 +21,8 @@ std::wstring GDXUtility::getCompositionStr(std::optional<eComposition> compositi
   return {};
 }
 
-// The part before the only "?", with the version marks made lineage marks.
+// Turns a version URN into that of its lineage: drops what follows the "?", and replaces the marks of a version. A text
+// without a "?", or with several, stays as it is.
 std::string GDXUtility::lineageOf(const std::string& urn) {
   static constexpr std::string_view c_version = "fs.file:vf.", c_lineage = "dm.lineage:";
   const std::size_t mark = urn.find('?');
@@ -32,7 +33,7 @@ std::string GDXUtility::lineageOf(const std::string& urn) {
   return lineage;
 }
 
-// Workers open documents side by side, so each thread has its own scopes.
+// Each thread has its own scopes, since workers open documents side by side.
 static thread_local const ContextRGNodeForDocumentOpen* t_innermost = nullptr;
 ContextRGNodeForDocumentOpen::ContextRGNodeForDocumentOpen(const std::shared_ptr<DocumentNode>& node)
     : m_node(node), m_outer(t_innermost) {

@@ -9,7 +9,7 @@ constexpr double c_halfTurn = std::numbers::pi;
 constexpr double c_fullTurn = 2 * std::numbers::pi;
 constexpr double c_parallel = TqGeContext::gTol.equalVector();
 
-// The direction of a zero vector is zero, that of an infinite one is not a number.
+// False for the direction of a zero vector, which is zero, and for that of an infinite vector, which is not a number.
 bool isUnit(const TqGeVector3d& direction) { return direction.length() > 0.5; }
 
 double withinOneTurn(double angle) { return angle - c_fullTurn * std::floor(angle / c_fullTurn); }
@@ -60,7 +60,8 @@ TqGePoint3d TqGeLine3d::closestPointTo(const TqGeLine3d& other, TqGePoint3d& poi
   return point;
 }
 
-// Subtracting the part along the normal would tilt the projection of a steep line out of the plane.
+// The line is not projected by subtracting its part along the normal: that would tilt the projection of a steep line
+// out of the plane.
 TqGeLine3d TqGeLine3d::project(const TqGePlane& plane) const {
   const TqGeVector3d normal = plane.normal();
   return {plane.closestPointTo(pointOnLine()), normal.crossProduct(direction().crossProduct(normal))};
@@ -123,8 +124,8 @@ TqGePoint3d TqGeCircArc3d::closestPointTo(const TqGePoint3d& point) const {
   return point.distanceTo(end) < point.distanceTo(start) ? end : start;
 }
 
-// The height at the angle t is centreHeight + amplitude * cos(t - peak). Its size is least at a zero, at an extreme or
-// at an end of the arc.
+// The height at the angle t is centreHeight + amplitude * cos(t - peak). Its absolute value is least where it is zero,
+// at an extreme, or at an end of the arc.
 TqGePoint3d TqGeCircArc3d::closestPointTo(const TqGePlane& plane) const {
   const double x = m_xAxis.dotProduct(plane.normal());
   const double y = m_yAxis.dotProduct(plane.normal());
@@ -136,7 +137,7 @@ TqGePoint3d TqGeCircArc3d::closestPointTo(const TqGePlane& plane) const {
 
   const double endAngle = m_startAngle + m_sweep;
   double best = distanceAt(endAngle) < distanceAt(m_startAngle) ? endAngle : m_startAngle;
-  // For a circle that misses the plane the clamp gives the nearer extreme in place of the zeros.
+  // A circle that misses the plane has no zeros. The clamp then gives the nearer extreme.
   const double toZero = std::acos(std::clamp(-centreHeight / amplitude, -1.0, 1.0));
   for (const double angle : {peak + toZero, peak - toZero})
     if (sweeps(angle) && distanceAt(angle) < distanceAt(best)) best = angle;
@@ -158,7 +159,8 @@ bool TqGePlane::isKindOf(EntityId id) const { return id == kPlane || TqGePlanarE
 double TqGePlane::heightOf(const TqGePoint3d& point) const { return (point - pointOnPlane()).dotProduct(normal()); }
 TqGePoint3d TqGePlane::closestPointTo(const TqGePoint3d& point) const { return point - normal() * heightOf(point); }
 
-// The point is found by walking inside this plane, at a right angle to the line, until the other plane is reached.
+// A point of the line is found in this plane: from pointOnPlane(), at a right angle to the line, as far as the other
+// plane.
 bool TqGePlane::intersectWith(const TqGePlane& other, TqGeLine3d& line, const TqGeTol& tolerance) const {
   const TqGeVector3d along = normal().crossProduct(other.normal());
   if (!(along.length() > tolerance.equalVector())) return false;

@@ -1,5 +1,6 @@
 #pragma once
-// Curves and planes in space. Every answer comes from a closed form, so flat angles are as exact as steep ones.
+// Curves and planes in space. All answers come from closed formulas, so they are as exact for flat angles as for steep
+// ones.
 #include "Platform/Graph/Geometry.h"
 
 class TqGeEntity3d {
@@ -16,9 +17,9 @@ public:
     kPlanarEnt
   };
   virtual ~TqGeEntity3d();
-  // True for the id of the object's class and for those of its bases.
+  // True for the id of the object's own class and for the ids of its base classes.
   virtual bool isKindOf(EntityId id) const;
-  // Whether a direction, a normal or the length is zero. The other answers of such an object mean nothing.
+  // True when the direction, the normal or the length is zero. The other functions then give meaningless answers.
   virtual bool isDegenerate() const = 0;
 };
 
@@ -26,7 +27,7 @@ class TqGeCurve3d : public TqGeEntity3d {
 public:
   bool isKindOf(EntityId id) const override;
   virtual TqGePoint3d closestPointTo(const TqGePoint3d& point) const = 0;
-  // The point of the curve whose height over the plane is least. A curve parallel to the plane gives its start.
+  // The point of the curve that is closest to the plane. For a curve parallel to the plane, this is its start.
   virtual TqGePoint3d closestPointTo(const TqGePlane& plane) const = 0;
   virtual bool isClosed(const TqGeTol& tolerance = TqGeContext::gTol) const;
 };
@@ -37,7 +38,7 @@ public:
   bool isDegenerate() const override;
   TqGeVector3d direction() const { return m_direction; }  // a unit vector
   TqGePoint3d pointOnLine() const { return m_point; }
-  // The unbounded line that carries the curve.
+  // Gives the unbounded line on which the curve lies.
   void getLine(TqGeLine3d& line) const;
   // Opposite directions are parallel too.
   bool isParallelTo(const TqGeLinearEnt3d& other, const TqGeTol& tolerance = TqGeContext::gTol) const;
@@ -45,7 +46,7 @@ public:
 protected:
   TqGeLinearEnt3d(const TqGePoint3d& point, const TqGeVector3d& direction);
   TqGePoint3d pointAt(double distance) const { return m_point + m_direction * distance; }
-  // These give distances along the line, counted from pointOnLine().
+  // These functions answer distances along the line, measured from pointOnLine().
   double footOf(const TqGePoint3d& point) const;
   double crossingOf(const TqGePlane& plane) const;  // 0 for a parallel plane
 
@@ -61,10 +62,10 @@ public:
   bool isKindOf(EntityId id) const override;
   TqGePoint3d closestPointTo(const TqGePoint3d& point) const override;
   TqGePoint3d closestPointTo(const TqGePlane& plane) const override;
-  // The point of this line that is closest to the other one. Parallel lines give pointOnLine() and its foot on the
-  // other.
+  // The point of this line that is closest to the other line, and the point of the other line that is closest to this
+  // one. For parallel lines, the first is pointOnLine().
   TqGePoint3d closestPointTo(const TqGeLine3d& other, TqGePoint3d& pointOnOther) const;
-  // The line projected along the plane's normal. It is degenerate when this line runs along that normal.
+  // The projection of this line along the plane's normal. It is degenerate when this line is parallel to the normal.
   TqGeLine3d project(const TqGePlane& plane) const;
 };
 
@@ -127,8 +128,8 @@ public:
   TqGePlane(const TqGePoint3d& point, const TqGeVector3d& normal);
   bool isKindOf(EntityId id) const override;
   TqGePoint3d closestPointTo(const TqGePoint3d& point) const override;
-  // The distance of the point, negative on the side that the normal points away from.
+  // The distance of the point from the plane. It is positive on the side to which the normal points.
   double heightOf(const TqGePoint3d& point) const;
-  // False for parallel planes; the line is then left as it was.
+  // False for parallel planes; `line` is unchanged then.
   bool intersectWith(const TqGePlane& other, TqGeLine3d& line, const TqGeTol& tolerance = TqGeContext::gTol) const;
 };

@@ -32,7 +32,7 @@ bool TqGeVector3d::isZeroLength(const TqGeTol& tolerance) const { return length(
 bool TqGeVector3d::isEqualTo(const TqGeVector3d& o, const TqGeTol& tolerance) const {
   return (*this - o).length() <= tolerance.equalVector();
 }
-// The arc cosine would lose half of the digits near 0 and pi.
+// The arc cosine would lose half of the digits for angles near 0 and pi.
 double TqGeVector3d::angleTo(const TqGeVector3d& o, bool) const {
   return std::atan2(crossProduct(o).length(), dotProduct(o));
 }
@@ -90,7 +90,7 @@ TqGePoint3d operator*(const TqGeMatrix3d& m, const TqGePoint3d& p) {
 }
 
 namespace Qv {
-// Every manifest holds this text, so it never changes.
+// Every manifest holds this text, so the text must never change.
 std::string geLibVersionToHString(TqGeLibVersion::ERelease release) {
   return std::to_string(release / 100) + "." + std::to_string(release % 100);
 }

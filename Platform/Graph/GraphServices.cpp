@@ -11,7 +11,7 @@ template class ReplaceableService<DocDataPlugins>;
 template class ReplaceableService<DocEventListener>;
 
 namespace {
-// The number that ends a version URN; 0: none.
+// The version number at the end of a version URN; 0 when there is none.
 std::uint32_t versionOf(const std::string& urn) {
   static constexpr std::string_view c_mark = "version=";
   const std::size_t mark = urn.rfind(c_mark);
@@ -25,7 +25,7 @@ std::uint32_t versionOf(const std::string& urn) {
 
 VersionPluginsService::~VersionPluginsService() = default;
 
-// A document that is in no cloud must stay savable.
+// True also for a document that is in no cloud, since that must stay savable.
 bool VersionPluginsService::isCloudTip(const std::string& versionUrn) const {
   return versionUrn.empty() || isOutOfDate(versionUrn) != EOutOfDateType::eOutOfDate;
 }

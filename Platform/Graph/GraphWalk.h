@@ -11,15 +11,16 @@ namespace Qv {
 //     if (isWanted(walk.relationship())) walk.enterTarget();
 class GraphWalk {
 public:
-  explicit GraphWalk(const std::shared_ptr<const DocumentNode>& start);  // An empty node has no relationships.
+  explicit GraphWalk(const std::shared_ptr<const DocumentNode>& start);  // an empty node has no relationships
 
-  bool next();  // Moves to the next relationship; false at the end.
+  bool next();  // moves on to the next relationship; false at the end
   const DocumentNode& node() const { return *m_levels.back().node; }
   const std::shared_ptr<GDX::Relationship>& relationship() const { return m_relationship; }
-  const std::shared_ptr<DocumentNode>& target() const { return m_target; }  // May be empty.
+  const std::shared_ptr<DocumentNode>& target() const { return m_target; }  // may be empty
   std::size_t depth() const { return m_levels.size(); }                     // 1 at the start's own relationships.
 
-  // The target's relationships come next. False when there is no target, or it has been entered before.
+  // Makes the walk go on with the relationships of the target. False when there is no target, or when the walk has
+  // entered it before.
   bool enterTarget();
 
 private:

@@ -1,4 +1,4 @@
-// Walks through whole graphs: hashes, comparisons and texts. Each visits a node once.
+// Walks through whole graphs, for hashes, comparisons and texts. Each walk visits a node only once.
 #include "Platform/Base/Text.h"
 #include "Platform/Graph/Graph.h"
 #include "Platform/Graph/GraphWalk.h"
@@ -91,7 +91,7 @@ public:
     return a.uniqueId() == b.uniqueId() || isLineageOf(a, b) || isLineageOf(b, a);
   }
 
-  // A pair of nodes that a cycle leads back to counts as the same while it is being compared.
+  // When a cycle leads back to a pair of nodes that is still being compared, the pair counts as the same.
   static bool haveSameChildren(const DocumentNode& a, const DocumentNode& b, bool deep) {
     std::map<NodePair, bool> answers{{{&a, &b}, true}};
     std::vector<Pairing> levels{Pairing(a, b)};
@@ -115,7 +115,7 @@ public:
 private:
   using NodePair = std::pair<const DocumentNode*, const DocumentNode*>;
 
-  // Pairs the children of two nodes up. Equal ids go first, since a lineage goes with any of its versions.
+  // Pairs the children of two nodes up. Equal ids are paired first, since a lineage matches any of its versions.
   class Pairing {
   public:
     Pairing(const DocumentNode& a, const DocumentNode& b)
@@ -123,7 +123,7 @@ private:
     const NodePair& parents() const { return m_parents; }
     bool isComplete() const { return m_ours.empty() && m_theirs.empty(); }
 
-    // Answers the same two children until they are settled.
+    // Answers the same two children again and again until they are settled.
     std::optional<NodePair> nextCandidates() {
       if (m_ours.size() != m_theirs.size()) return std::nullopt;
       for (;;) {

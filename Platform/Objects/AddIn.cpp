@@ -22,7 +22,7 @@ void AddIn::load(Status& status) {
     if (m_load) m_interface = m_load(status);
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
-  } catch (...) {  // the missing interface is the error
+  } catch (...) {  // the caller reports that the interface is missing
   }
 }
 

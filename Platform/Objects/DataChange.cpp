@@ -11,7 +11,7 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(DataChange, "Qv::DataChange")
 
 namespace {
-// Documents keep the texts of kinds, so these never change. The number of a kind may differ from run to run.
+// Documents keep the texts of the kinds, so a text must never change. The number of a kind may differ from run to run.
 class Kinds {
 public:
   static Kinds& get() {
@@ -19,7 +19,7 @@ public:
     return kinds;
   }
 
-  int number(const std::string& id) {  // below 0: no room
+  int number(const std::string& id) {  // negative when there is no room
     std::lock_guard lock(m_mutex);
     const auto known = m_numbers.find(id);
     if (known != m_numbers.end()) return known->second;
@@ -137,6 +137,7 @@ std::string DataChange::toString() const {
 }
 
 DataChange::EChangeType DataChangeMigrator::fromOldIndex(int) {
-  return DataChange::eAll;  // what the old numbers meant is lost; a change too many does no harm
+  // The meaning of the old numbers is lost, so the answer is every change. A surplus change does no harm.
+  return DataChange::eAll;
 }
 }

@@ -3,7 +3,8 @@
 #include "Platform/Objects/Object.h"
 
 namespace Qv {
-// The object as one of its interfaces or classes. Null when it does not answer that id, and for a null object.
+// Answers the object as one of its interfaces or classes. Null when the object doesn't have that interface, and for a
+// null object.
 template <class Interface, class From>
 Interface* interfaceOf(const From* object) {
   return object ? static_cast<Interface*>(object->queryInterface(Interface::interfaceId())) : nullptr;

@@ -8,7 +8,7 @@ namespace Qv {
 #ifdef QV_DEBUG_CHECKS
 namespace detail {
 namespace {
-// The words that the thread holds. Needs no destructor, as other thread-local objects take locks in theirs.
+// The words that the thread holds. This needs no destructor, since other thread-local objects take locks in theirs.
 struct HeldWords {
   const void* words[64];
   std::size_t count;

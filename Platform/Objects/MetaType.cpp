@@ -6,7 +6,7 @@
 
 namespace Qv {
 struct MetaTypeMgr::Impl {
-  std::mutex mutex;  // guards the one below, and changes of UniqueString::m_metaType
+  std::mutex mutex;  // guards the types, and changes of UniqueString::m_metaType
   std::vector<MetaType*> all;
 };
 
@@ -37,7 +37,7 @@ bool MetaType::migrationDisallowed(std::uint32_t version) const {
 bool MetaType::isBaseOrSame(const MetaType* base, const MetaType* type) {
   if (!base) return false;
   const MetaTypeMgr& types = *MetaTypeMgr::get();
-  // Nobody checks the registrations for a cycle.
+  // Limited, since nobody checks the registrations for a cycle.
   for (int steps = 0; type && steps < 64; ++steps) {
     if (type == base) return true;
     type = type->m_isDerived ? types.metaType(type->m_baseIdentifier) : nullptr;

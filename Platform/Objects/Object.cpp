@@ -14,7 +14,8 @@ struct Interfaces {
   std::mutex mutex;
   std::unordered_map<const UniqueString*, QueryFunction> functions;
 };
-// Never freed: registrations of other files come before and leave after any static of this one.
+// Never freed, since static objects of other files register before this file's are made, and leave after those are
+// gone.
 Interfaces& interfaces() {
   static auto& all = *new Interfaces;
   return all;

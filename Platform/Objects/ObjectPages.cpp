@@ -13,7 +13,7 @@ constexpr std::size_t pageSize = 2 << 20;
 struct ObjectPages::Page {
   Page* next = nullptr;
   Page* previous = nullptr;
-  void* firstFree = nullptr;  // places that were given back; each holds the address of the next
+  void* firstFree = nullptr;  // the first free place in the page; each free place holds the address of the next
   std::size_t used = 0;       // objects
   std::size_t opened = 0;     // places that were ever taken
 

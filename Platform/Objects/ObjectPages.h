@@ -1,11 +1,12 @@
 #pragma once
-// Memory for great numbers of small objects of one class, such as the records of a history. Neighbours in time lie side
-// by side in huge pages, which costs a fraction of what the heap takes.
+// Memory for great numbers of small objects of one class, such as the records of a history. Objects that are made one
+// after the other lie side by side in huge pages. That takes a fraction of the time that the heap takes.
 #include <cstddef>
 #include <tbb/spin_mutex.h>
 
 namespace Qv {
-// For the operators new and delete of the class, on any thread. Freed places are used again; an empty page is returned.
+// The operators new and delete of a class call this, on any thread. Free places are used again, and a page without
+// objects is returned to the system.
 class ObjectPages {
 public:
   explicit ObjectPages(std::size_t objectSize) : m_objectSize(objectSize) {}

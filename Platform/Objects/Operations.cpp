@@ -9,7 +9,7 @@
 namespace Qv {
 namespace {
 constexpr std::size_t c_kinds = 16;
-// Destructors of static objects ask for these, so the counters need no destructor themselves.
+// The counters have no destructor, since destructors of static objects still ask for them.
 constinit std::atomic<int> s_active[c_kinds]{};
 
 struct ObjectOperations {
@@ -87,7 +87,7 @@ struct Hook {
   std::string name;
   std::function<void()> run;
 };
-// Not freed, and a deque: a hook may register another one while it runs. For the UI thread.
+// Never freed. A deque, since a hook may register another one while it runs. Only the UI thread uses it.
 std::deque<Hook>& hooks() {
   static auto& all = *new std::deque<Hook>;
   return all;

@@ -7,18 +7,20 @@ QV_IMPLEMENT_INTERFACE(RefCounted, "Qv::RefCounted", Object)
 RefCounted::~RefCounted() = default;
 void RefCounted::onPreDelete() {}
 
-// The hooks of a dying object hand out references to it. The count of 1 keeps their release from destroying it again.
+// The hooks of a dying object hand out references to the object. The count is set to 1 first, so that the release of
+// such a reference doesn't destroy the object a second time.
 void RefCounted::lastRefGone() const {
   m_count.store(1 | endingBit, std::memory_order_relaxed);
   const_cast<RefCounted*>(this)->destroy();
 }
 
 void RefCounted::destroy() {
-  catchAndAlert([this] { onPreDelete(); });  // the release of a reference can't be refused
+  // A hook can't refuse the release of a reference, so its exceptions become alerts.
+  catchAndAlert([this] { onPreDelete(); });
   if (QV_CHECK(unique()))
     delete this;
   else
-    rawDecRef();  // somebody kept a reference: its release comes here again
+    rawDecRef();  // somebody has kept a reference, whose release calls this function again
 }
 
 void RefCounted::rawDecRef() const noexcept {

@@ -5,12 +5,13 @@
 #include <tbb/scalable_allocator.h>
 
 namespace Qv {
-// The sanitizers watch only the usual heap.
+// The sanitizers watch only the usual heap, so their builds use that.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 void* ScalableAllocated::operator new(std::size_t size) { return ::operator new(size); }
 void ScalableAllocated::operator delete(void* object) { ::operator delete(object); }
 #else
-// A pool of its own in huge pages: handing out small pages takes the system longer than it takes to make most objects.
+// The objects have a pool of their own in huge pages. The system would take longer to hand out small pages than most
+// objects take to be made.
 namespace {
 constexpr std::size_t hugePage = 2 << 20;
 

@@ -1,8 +1,10 @@
 #pragma once
-// The base of classes whose objects many threads make at once and another thread ends. The usual heap is slow at that.
-// The price is memory: when another thread ends an object, its place stays with the thread that made it, for the next
-// objects there, until the process ends. The workers divide each load differently, so after many loads closed documents
-// leave several times the memory of the largest one's entities behind: up to 250 MB for 400,000 small ones.
+// The base of classes whose objects are made by many threads at once and ended by another thread. The usual heap is
+// slow at that.
+// The price is memory. The place of an object that another thread has ended stays with the thread that made the object,
+// and serves only for new objects of that thread. Each load is divided among the workers in another way. So after many
+// loads, closed documents leave behind several times the memory that the entities of the largest document took: up to
+// 250 MB for 400,000 small ones.
 #include <cstddef>
 #include <new>
 

@@ -19,7 +19,7 @@
 #include <vector>
 
 namespace Qv {
-// Both kinds of stream on one buffered file. Without an open file every write answers false.
+// A file with a buffer, which serves as both kinds of stream. When no file is open, every write answers false.
 class FileStream final : public IBinaryWriteStream, public IXmlWriteStream {
 public:
   FileStream(const std::wstring& path, bool append) {
@@ -78,7 +78,7 @@ IXmlWriteStream* TextFile::writeStream() { return m_stream.get(); }
 bool TextFile::flush() { return m_stream->isWritten(); }
 
 namespace {
-// A rename needs no right to write the old file, so nothing but this check would stop it.
+// Throws when the file is read-only. Nothing else would stop a rename, which needs no right to write the old file.
 void refuseReadOnly(const std::wstring& path) {
   if (OS::platformIsReadOnly(path)) throw std::system_error(EACCES, std::generic_category());
 }
@@ -99,7 +99,7 @@ bool copyAside(const boost::filesystem::path& from, const boost::filesystem::pat
     replaces ? target.replace() : target.takeFreeName();
   } catch (const std::system_error& exception) {
     error.assign(exception.code().value(), boost::system::generic_category());
-  } catch (const std::exception&) {  // one of the two is no regular file, or was cut short meanwhile
+  } catch (const std::exception&) {  // one of the two files isn't a regular file, or was cut short meanwhile
     boost::system::error_code ignored;
     const bool isTaken = !replaces && boost::filesystem::exists(boost::filesystem::symlink_status(to, ignored));
     error.assign(isTaken ? EEXIST : EIO, boost::system::generic_category());

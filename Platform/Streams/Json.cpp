@@ -29,12 +29,12 @@ namespace {
 JSONMemory s_memory;                   // has no state
 constexpr std::size_t maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
 
-// The text with U+FFFD for each malformed piece.
+// The text, with U+FFFD in place of each malformed piece.
 std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
 
-// Reads numbers and texts in a way of its own. The parser would make another number of a zero with many digits or a
-// large exponent, and would keep an escape that names half a character. Programs write such escapes for file names, or
-// for a text that was cut.
+// Reads numbers and texts in its own way. The parser of the library would change the value of a zero with many digits
+// or with a large exponent. It would also keep an escape that stands for half a character, as programs write them for
+// file names or for a text that was cut.
 class Document : public rj::GenericDocument<rj::UTF8<>, JSONMemory> {
 public:
   // False ends the parsing.
@@ -60,7 +60,7 @@ public:
     const std::string_view number(text, length);
     if (std::int64_t value; isRead(number, value)) return Int64(value);
     if (std::uint64_t value; isRead(number, value)) return Uint64(value);
-    double value = 0;  // stays when the number is out of range
+    double value = 0;  // a number that is out of range leaves this 0
     return (isRead(number, value) || isTiny(number)) && Double(value);
   }
 
@@ -70,7 +70,7 @@ private:
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
     return error == std::errc() && end == number.data() + number.size();
   }
-  static bool isTiny(std::string_view number) {  // for a number out of range, which is either tiny or too large
+  static bool isTiny(std::string_view number) {  // the number is out of range, so it is either tiny or too large
     const std::size_t exponent = number.find_first_of("eE");
     return exponent == number.npos ? number.find("0.") <= 1 : number[exponent + 1] == '-';
   }
@@ -124,7 +124,7 @@ unsigned int count(const Value& value) {
   return value.IsArray() ? value.Size() : value.IsObject() ? value.MemberCount() : 0;
 }
 
-// Objects are equal when they have the same members in any order. Nearly always it is the same order, too.
+// Objects are equal when they have the same members, in any order. The order is nearly always the same.
 bool areEqual(const Value& a, const Value& b) {
   if (a.IsArray() && b.IsArray())
     return std::equal(a.Begin(), a.End(), b.Begin(), b.End(),
@@ -160,7 +160,7 @@ Value* follow(JSONValue& document, const Steps& path) {
   return value;
 }
 
-// Like follow, but makes the members that are missing.
+// Like `follow`, but makes missing members.
 template <class Steps>
 Value* findOrMake(JSONValue& document, const Steps& path) {
   document.valid = true;
@@ -184,7 +184,7 @@ std::size_t depth(const Value& value) {
   return deepest + (value.IsObject() || value.IsArray());
 }
 
-// A value that no parser here would read again is refused, before it gets into a file.
+// Sets the value. One that the parser here could not read again is refused, so that it gets into no file.
 template <class Steps>
 void assign(JSONValue* document, const Steps& path, Value value) {
   if (!QV_CHECK(path.size() + depth(value) <= maxDepth, "The JSON is nested too deeply")) return;
@@ -290,7 +290,7 @@ bool JSONRef::get(long long& result) const {
     result = value->GetInt64();
     return true;
   }
-  const double number = value->GetDouble();  // written with a point or an exponent, or too large
+  const double number = value->GetDouble();  // the number was written with a point or an exponent, or it is too large
   if (number != std::floor(number) || std::fabs(number) >= 0x1p63) return false;
   result = static_cast<long long>(number);
   return true;
@@ -365,7 +365,8 @@ JSONRef& JSONRef::operator=(const std::wstring& text) { return *this = ToHString
 JSONRef& JSONRef::operator=(const char* text) { return *this = std::string(text ? text : ""); }
 JSONRef& JSONRef::operator=(const wchar_t* text) { return *this = std::wstring(text ? text : L""); }
 JSONRef& JSONRef::operator=(const JSONNode& node) {
-  assign(m_document, m_path, Value(node.m_value->root, s_memory));  // a copy first: the node may be this one's
+  // The value is copied first, since the node may be part of this one.
+  assign(m_document, m_path, Value(node.m_value->root, s_memory));
   return *this;
 }
 

@@ -15,9 +15,9 @@
 
 namespace Qv {
 namespace {
-// The attribute's name begins like this and ends in a hash of the file's place, since a file may be noted for several.
-// Name and value are short: what doesn't fit into the file's inode takes a block of the disk, and several times as
-// long.
+// The name of the attribute begins with this text and ends with a hash of the file's place, since one file may have
+// notes for several places. The name and the value are short: if they didn't fit into the file's inode, they would take
+// a block of the disk and several times as long.
 constexpr std::string_view noteBeginning = "user.qv.";
 
 std::string hashOf(const std::string& text) { return std::to_string(std::hash<std::string>()(text)); }
@@ -27,8 +27,8 @@ struct MadeNote {
   bool isFolder, hasOtherNames;
 };
 
-// The note that the file has if nobody has written into it since. A folder changes with each file in it, so only its
-// identity counts.
+// The note that the file must have if nobody has written into it since. A folder's note holds only its identity, since
+// a folder changes with each file in it.
 std::optional<MadeNote> noteOf(const MadeFiles::Path& file, MadeFiles::Path place) {
   struct stat own, folder;
   place.remove_trailing_separator();
@@ -77,7 +77,8 @@ bool isNoted(const MadeFiles::Path& path, const MadeNote& note) {
   return stored == note.value || NotesInMemory::get().has(note);
 }
 
-// A folder that can't be read is not known to be empty.
+// Visits all entries of the folder. False when a visit answers false, and when the folder can't be read: nobody knows
+// then whether it is empty.
 template <class Visit>
 bool forEachIn(const MadeFiles::Path& folder, const Visit& visit) {
   boost::system::error_code error;
@@ -86,14 +87,15 @@ bool forEachIn(const MadeFiles::Path& folder, const Visit& visit) {
   return !error;
 }
 
-// Checks each file once more: somebody may have written into it since the whole folder was looked at.
+// Each file is checked once more before it is deleted, since somebody may have written into it after the whole folder
+// was checked.
 bool removeAsMade(const MadeFiles::Path& path) {
   const std::optional<MadeNote> note = noteOf(path, path);
   if (!note || !isNoted(path, *note)) return false;
   if (note->isFolder && !forEachIn(path, removeAsMade)) return false;
   const Zip::File file(note->hasOtherNames ? ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK) : -1);
   if ((note->isFolder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) != 0 && errno != ENOENT) return false;
-  // The user may give the file this name again, and then it is the user's.
+  // If the file has another name, the user may give it this one again. Then it is the user's.
   if (file) ::fremovexattr(file.descriptor(), note->attribute.c_str());
   NotesInMemory::get().drop(*note);
   return true;

@@ -5,13 +5,14 @@
 #include <string>
 
 namespace Qv {
-[[noreturn]] void throwCorruptFile(const std::string& code);  // users read the same whatever the code
+[[noreturn]] void throwCorruptFile(const std::string& code);  // users see the same message whatever the code
 [[noreturn]] void throwCorrupt(const char* what);             // what was read
 
-// With nothing left a read answers false and an empty value, once. All else means a damaged file, and throws.
+// Called when a read finds too little. The first read at the end of the stream answers false and an empty value. Any
+// other one means a damaged file, and throws.
 bool missedRead(void* value, std::size_t count, unsigned long long left, bool& missed, const char* what);
 
-// A stored byte other than 0 and 1 is true as well, but no valid bool.
+// Makes stored bytes valid bools: any byte except 0 is true.
 template <class T>
 void normalize(T*, std::size_t) {}
 inline void normalize(bool* values, std::size_t count) {

@@ -1,5 +1,5 @@
-// Texts in binary streams: an unsigned 32-bit count of bytes, then the bytes, UTF-8. A wide text is the same in wide
-// characters; nearly all are ASCII, every uuid among them, and need no conversion.
+// Texts in binary streams: an unsigned 32-bit number of bytes, then the bytes in UTF-8. Wide texts are written in the
+// same form. Nearly all of them are ASCII, such as every uuid, and need no conversion.
 #include "Platform/Streams/Streams.h"
 
 #include "Platform/Base/Status.h"
@@ -14,14 +14,15 @@ namespace Qv {
 namespace {
 constexpr std::size_t shortText = 252;
 
-// Answers false, with a count of 0, only at the end of the stream. No memory is taken for a count that lies.
+// Reads the count of a text. False, with a count of 0, only at the end of the stream. Throws when the stream holds
+// fewer bytes than that, before any memory is taken for them.
 bool readCount(const IBinaryReadStream* stream, unsigned int& count) {
   if (!stream->read(count)) return false;
   if (count > stream->size() - stream->position()) throwCorrupt("text");
   return true;
 }
 
-// Count and bytes of a short text go out in one call.
+// A short text and the number of its bytes, which are written in one call.
 struct ShortText {
   char bytes[sizeof(unsigned int) + shortText];
   bool write(IBinaryWriteStream* stream, std::size_t length) {
@@ -56,7 +57,7 @@ bool write(IBinaryWriteStream* stream, const std::string& text) {
     return out.write(stream, text.size());
   }
   if (text.size() > std::numeric_limits<unsigned int>::max()) {
-    // Hardly any caller looks at the answer, and only a part remembers the failure.
+    // Hardly any caller looks at the answer, so a part remembers the failure. Other streams can't.
     const Exception tooLong(L"A text is too long to be stored.");
     auto* const part = dynamic_cast<ZipPart*>(stream);
     if (!part) throw tooLong;

@@ -220,7 +220,7 @@ bool XMLNode::removeAttribute(const XMLString& name) {
 // ---- documents ----
 
 struct XMLDocument::Impl {
-  std::string text;  // what was read; the document's names and values lie in it
+  std::string text;  // the text that was read; the names and values of the document lie in it
   pugi::xml_document document;
   Impl() { document.prepend_child(pugi::node_element).set_name(kUnattached); }
   pugi::xml_node root() const { return elementFrom(document.first_child().next_sibling()); }
@@ -231,7 +231,7 @@ XMLDocument::~XMLDocument() = default;
 void XMLDocument::reset() { m_impl.reset(new Impl); }
 
 bool XMLDocument::parse(std::string utf8, Status& status) {
-  // These flags give texts back as they were; the usual ones lose blanks and carriage returns.
+  // With these flags, texts are read as they were written. The usual flags would lose blanks and carriage returns.
   constexpr unsigned kFlags = pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single;
   auto read = std::make_unique<Impl>();
   read->text = std::move(utf8);

@@ -1,5 +1,5 @@
-// Free texts as XML names: a character that XML does not allow at its place is written as "_x0020_" or, beyond 16 bits,
-// "_x0001F527_". An underscore that would read as the start of such a group is written as a group itself.
+// Free texts as XML names. A character that XML doesn't allow at its place is written as a group: "_x0020_", or
+// "_x0001F527_" beyond 16 bits. An underscore that would read like the start of a group is written as a group itself.
 #include "Platform/Streams/XmlNames.h"
 
 #include "Platform/Base/Text.h"
@@ -27,7 +27,8 @@ bool continuesName(std::uint32_t c) {
          (c >= 0x203F && c <= 0x2040);
 }
 
-// The length of the group "_x0020_" at this place, or 0. Gives the character it stands for.
+// The length of the group like "_x0020_" that begins at this place, and the character for which it stands. 0 when there
+// is no group.
 std::size_t groupAt(const std::wstring& text, std::size_t place, wchar_t& character) {
   if (text.compare(place, 2, L"_x") != 0) return 0;
   const std::size_t end = text.find(L'_', place + 1), digits = end - place - 2;

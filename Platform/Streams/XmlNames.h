@@ -4,6 +4,7 @@
 
 namespace Qv {
 bool isXmlName(const std::wstring& text);
-bool isSimpleXmlName(const std::string& text);  // ASCII letters and digits, as nearly all are
+// Whether the text has only ASCII letters and digits, as nearly all names have.
+bool isSimpleXmlName(const std::string& text);
 bool isPlainXmlName(const std::wstring& text);  // a name that xmlName leaves alone
 }

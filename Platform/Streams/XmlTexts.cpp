@@ -10,12 +10,13 @@
 
 namespace Qv {
 namespace {
-// A byte that XML can't hold is U+FDD0 plus its high half, then U+FDE0 plus its low one.
-constexpr unsigned char kHighHalf = 0x90, kLowHalf = 0xA0;  // the last byte of the two; both start like this:
+// A byte that XML can't hold is written as two characters: U+FDD0 plus its high half, then U+FDE0 plus its low half.
+// Both begin with kStart in UTF-8. The last byte of each is kHighHalf or kLowHalf plus the half.
+constexpr unsigned char kHighHalf = 0x90, kLowHalf = 0xA0;
 constexpr std::string_view kStart = "\xEF\xB7";
 constexpr std::size_t kPair = 6;
 
-// The bytes of the character that the text starts with; 0 when XML can't hold it as it is.
+// The number of bytes of the text's first character; 0 when XML can't hold the character as it is.
 std::size_t lengthOfFirst(std::string_view text) {
   const auto byte = [&](std::size_t i) { return i < text.size() ? static_cast<unsigned char>(text[i]) : 0u; };
   const unsigned first = byte(0);
@@ -35,7 +36,7 @@ std::size_t lengthOfFirst(std::string_view text) {
              : length;
 }
 
-// Counts the plain characters at the start. Nearly every text has no others.
+// The number of plain characters at the start of the text. Nearly all texts have only plain characters.
 std::size_t lengthOfPlain(std::string_view text) {
   std::size_t length = 0;
   while (length < text.size() && text[length] >= ' ') ++length;  // a char is signed

@@ -12,7 +12,7 @@ namespace {
 // Large blocks are mapped in huge pages: values are written twice as fast, and growing moves no bytes.
 constexpr std::size_t hugePage = 2 << 20, mappedFrom = hugePage;
 
-// Aligned, or the system would take the pages apart. Null when there is no memory.
+// Aligns the memory, since the system would otherwise split the huge pages. Null when there is none.
 unsigned char* map(std::size_t size) {
   void* range = ::mmap(nullptr, size + hugePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (range == MAP_FAILED) return nullptr;

@@ -1,5 +1,5 @@
 #pragma once
-// Memory of a part: one piece that grows, so that appending a value is a copy and no call. The bytes are not
+// The memory of a part. It is one piece that grows, so that a value can be appended without a call. The bytes aren't
 // initialised.
 #include <cstddef>
 
@@ -13,7 +13,8 @@ public:
 
   unsigned char* bytes() const { return m_bytes; }
   std::size_t capacity() const { return m_capacity; }
-  void grow(std::size_t capacity);  // moves the bytes; throws when there is no memory, and then nothing has changed
+  // Moves the bytes into more memory. Throws when there is none; nothing has changed then.
+  void grow(std::size_t capacity);
 
 private:
   void growMapped(std::size_t capacity);

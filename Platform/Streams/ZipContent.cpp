@@ -18,8 +18,8 @@ namespace Qv {
 namespace {
 constexpr unsigned long long smallPart = 1 << 15, largePart = 1ull << 30;
 
-// Some parts honestly unpack to a thousand times their size, so no fixed limit tells a bomb. The system would hand out
-// more memory than it has, and end the process when it is used.
+// Throws when a large part needs more memory than is free. Otherwise the system would hand it out, and end the process
+// when it is used. A fixed limit can't tell a zip bomb, since some honest parts unpack to a thousand times their size.
 void checkMemory(unsigned long long size) {
   if (size < largePart) return;
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> info(std::fopen("/proc/meminfo", "re"), std::fclose);
@@ -59,7 +59,7 @@ ZipContent ZipContent::detached() const {
     if (file && size > smallPart) return Zip::spoolEntry(*file, *entry);
     return {nullptr, nullptr, bytes(), size, failure};
   } catch (const std::exception&) {
-    return *this;  // better to keep the file than to lose the bytes
+    return *this;  // it is better to keep the package file than to lose the bytes
   }
 }
 
@@ -104,7 +104,7 @@ bool ZipContent::isLost() const {
   } catch (const std::system_error& error) {
     return Zip::isOfLostDisk(error);
   } catch (const std::exception&) {
-    return false;  // there is no memory: the bytes may be whole
+    return false;  // there was no memory, which doesn't mean that the bytes are damaged
   }
 }
 

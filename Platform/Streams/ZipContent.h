@@ -1,5 +1,6 @@
 #pragma once
-// What a part holds: an entry of a package file, or memory. Copies share it; no write changes what a copy shows.
+// The content of a part: an entry of a package file, or bytes in memory. Copies share it. Writing to one part never
+// changes what a copy shows.
 #include <exception>
 #include <functional>
 #include <memory>
@@ -14,21 +15,26 @@ struct Entry;
 }
 
 struct ZipContent {
-  std::shared_ptr<const Zip::Reader> file;  // null: written since
+  std::shared_ptr<const Zip::Reader> file;  // null for bytes that were written since the package was opened
   const Zip::Entry* entry = nullptr;
-  std::shared_ptr<ZipBlock> block;  // the bytes written; for an entry the unpacked ones, while needed
+  // The bytes that were written; for an entry of a package file, the unpacked bytes while they are needed.
+  std::shared_ptr<ZipBlock> block;
   unsigned long long size = 0;
-  std::exception_ptr failure;  // why a write has failed: the bytes are incomplete
+  std::exception_ptr failure;  // why a write has failed; the bytes are incomplete then
 
   static ZipContent ofEntry(std::shared_ptr<const Zip::Reader> file, const Zip::Entry& entry);
-  // The bytes that the file has now; those of a large one take no memory. None when it can't be read, or when `stop`,
-  // which is asked between two pieces, answers true.
+  // The present bytes of the file. Those of a large file take no memory. Empty when the file can't be read, or when
+  // `stop`, which is asked between two pieces, answers true.
   static std::optional<ZipContent> ofFile(const std::wstring& path, const std::function<bool()>& stop = {});
-  ZipContent detached() const;  // the same bytes, which don't keep a replaced package file on the disk
-  ZipContent spooled() const;   // the same bytes in the temporary folder, or in memory still when that takes none
-  bool extractTo(const std::wstring& path) const;  // a failure, such as a wrong checksum, leaves the path as it was
+  // The same bytes. Unlike this content, the answer doesn't keep a replaced package file on the disk.
+  ZipContent detached() const;
+  // The same bytes in the temporary folder. They stay in memory when that folder can't take them.
+  ZipContent spooled() const;
+  // A failure, such as a wrong checksum, leaves the file at the path as it was.
+  bool extractTo(const std::wstring& path) const;
   bool sameAs(const ZipContent&) const;
-  bool isLost() const;                      // written over by others, or gone with its disk
-  std::shared_ptr<ZipBlock> bytes() const;  // unpacked and checked; throws when they are damaged or find no memory
+  bool isLost() const;  // whether others have written over the bytes, or their disk is gone
+  // The bytes, unpacked and checked; throws when they are damaged or when there is no memory for them.
+  std::shared_ptr<ZipBlock> bytes() const;
 };
 }

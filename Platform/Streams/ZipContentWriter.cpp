@@ -10,7 +10,7 @@ namespace Qv {
 namespace {
 constexpr std::size_t firstCapacity = 4096, fullBlock = 4 * Zip::pieceSize;
 
-// Not in the temporary folder: a save must not depend on any disk but its own.
+// The file isn't in the temporary folder, since a save must not depend on any disk but its own.
 Zip::File createFileInMemory() {
   Zip::File file(::memfd_create("part", MFD_CLOEXEC));
   if (!file) Zip::throwSystemError("Creating a file in memory failed");
@@ -67,7 +67,8 @@ void ZipContentWriter::packBlock(bool last) {
 
 ZipContent ZipContentWriter::finish() {
   try {
-    if (m_pPacked && !m_failure) packBlock(/*last*/ true);  // never empty: a block is packed when more comes
+    // The last block is never empty: a block is packed only when more bytes come.
+    if (m_pPacked && !m_failure) packBlock(/*last*/ true);
   } catch (const std::exception&) {
     m_failure = std::current_exception();
   }

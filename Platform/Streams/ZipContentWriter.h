@@ -1,6 +1,6 @@
 #pragma once
-// Makes the content of a part from values that are written once, from front to back. A large one is packed while it is
-// written, on all cores, so that it takes only the memory of its packed bytes and a save has only to copy them.
+// Makes the content of a part from values that are written once, from front to back. The bytes of a large part are
+// packed on all cores while they are written. So only the packed bytes take memory, and a save only has to copy them.
 #include "Platform/Streams/GrowingStream.h"
 #include "Platform/Streams/ZipContent.h"
 
@@ -9,7 +9,7 @@
 #include <memory>
 
 namespace Qv {
-// For one thread. After a write that fails all answer false, and the content tells why.
+// For one thread. After a failed write all further writes answer false, and the content tells why.
 class ZipContentWriter final : public GrowingStream<ZipContentWriter> {
 public:
   explicit ZipContentWriter(std::size_t expectedSize = 0);
@@ -31,11 +31,11 @@ private:
   void makeRoom(std::size_t wanted);
   void packBlock(bool last);
 
-  std::shared_ptr<ZipBlock> m_pBlock;  // what isn't packed yet
+  std::shared_ptr<ZipBlock> m_pBlock;  // the bytes that are not packed yet
   unsigned char* m_bytes = nullptr;
   std::size_t m_used = 0, m_capacity = 0;
   std::shared_ptr<PackedPart> m_pPacked;  // null while all fits into the block
-  unsigned long long m_packedCount = 0;   // of the bytes before the block's
+  unsigned long long m_packedCount = 0;   // how many bytes have been packed already
   std::exception_ptr m_failure;
 };
 }

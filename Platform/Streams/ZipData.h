@@ -17,7 +17,8 @@ public:
   ZipData& operator=(const ZipData&) = delete;
   virtual ~ZipData();  // takes itself out of its folder
   std::wstring getName() const;
-  bool setName(const std::wstring& name, bool = false);  // false: empty, or a sibling of the same kind has it
+  // False when the name is empty, or a sibling of the same kind has it.
+  bool setName(const std::wstring& name, bool = false);
 
 protected:
   ZipData(std::shared_ptr<std::mutex> treeMutex, std::wstring name)
@@ -30,7 +31,7 @@ private:
   template <class T>
   friend class ZipChildren;
 
-  std::shared_ptr<std::mutex> m_treeMutex;  // one for a package; guards all names, orders and children
+  std::shared_ptr<std::mutex> m_treeMutex;  // each package has one mutex, which guards all names, orders and children
   std::wstring m_name;
   ZipFolder* m_parent = nullptr;
 };

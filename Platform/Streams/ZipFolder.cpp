@@ -108,7 +108,7 @@ bool ZipFolder::copyTo(ZipFolder* destination) const {
     if (m_name.empty()) return false;  // a root
     copy = copyFor(destination->m_treeMutex);
   }
-  std::unique_ptr<ZipFolder> replaced;  // its end may take time: not under the lock
+  std::unique_ptr<ZipFolder> replaced;  // destroyed after the lock, since that may take time
   std::lock_guard lock(*destination->m_treeMutex);
   copy->m_parent = destination;
   if (ZipFolder* old = destination->m_folders.find(copy->m_name)) {
@@ -195,7 +195,7 @@ bool ZipFolder::takeOut(ZipPart* part) {
 }
 
 void ZipFolder::deleteParts(const std::vector<std::wstring>& names) {
-  std::vector<std::unique_ptr<ZipPart>> deleted;  // their end may take time: not under the lock
+  std::vector<std::unique_ptr<ZipPart>> deleted;  // destroyed after the lock, since that may take time
   std::lock_guard lock(*m_treeMutex);
   for (ZipPart* part : m_parts.removeAll(names)) {
     part->m_parent = nullptr;
@@ -245,12 +245,12 @@ bool ZipFolder::extractPartToText(const std::wstring& name, std::string& text) c
   }
 }
 
-// Large documents go in and out without a second copy of their text.
+// Writes the text straight into the part, so that a large document needs no second copy of its text.
 ZipPart* ZipFolder::createPartFromXmlDoc(const XMLDocument& document, const std::wstring& name) {
   struct : IXmlWriteStream {
     ZipPart* part;
     bool write(const std::string& utf8) override {
-      constexpr std::size_t most = 1 << 30;  // what one write takes is counted in 32 bits
+      constexpr std::size_t most = 1 << 30;  // a single write counts its bytes in 32 bits
       for (std::size_t at = 0; at < utf8.size(); at += most)
         if (!part->write(utf8.data() + at, static_cast<unsigned int>(std::min(most, utf8.size() - at)))) return false;
       return true;

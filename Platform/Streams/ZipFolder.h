@@ -1,5 +1,5 @@
 #pragma once
-// A folder of a package. Free for all threads.
+// A folder of a package. Any thread may use it.
 #include "Platform/Streams/ZipPart.h"
 
 namespace Qv {
@@ -13,22 +13,25 @@ public:
   ZipFolder* folder(unsigned int index) const;
   ZipFolder* folder(const std::wstring& name) const;
   ZipFolder* getFolder(const std::wstring& name) const { return folder(name); }
-  ZipFolder* createFolder(const std::wstring& name);  // the existing one, if there is one
+  ZipFolder* createFolder(const std::wstring& name);  // answers the existing folder if there is one
   bool deleteFolder(const std::wstring& name);
-  bool removeFolder(ZipFolder* folder, bool deleteIt);  // false: the caller owns it now
-  bool addFolder(ZipFolder* folder);                    // takes a removed folder back; false when the name is taken
-  virtual bool copyTo(ZipFolder* destination) const;    // under its own name, in place of what stood there
+  bool removeFolder(ZipFolder* folder, bool deleteIt);  // when `deleteIt` is false, the caller becomes the owner
+  bool addFolder(ZipFolder* folder);                    // takes back a removed folder; false when the name is taken
+  // Copies the folder under its own name, in place of a folder that has this name there.
+  virtual bool copyTo(ZipFolder* destination) const;
 
   unsigned int parts() const;
   ZipPart* part(unsigned int index) const;
   ZipPart* getPart(const std::wstring& name) const;
   std::vector<ZipPart*> partsThatEndWith(const std::wstring& ending) const;  // at any depth
-  // An existing part is emptied and refilled: pointers to it stay valid. A null answer leaves all as it was.
+  // If there is a part of that name, its content is replaced, and pointers to the part stay valid. When the answer is
+  // null, nothing has changed.
   ZipPart* createPart(const std::wstring& name, std::size_t expectedSize, std::size_t growBy);
-  ZipPart* createPart(const std::wstring& name, ZipContent content);  // shares the bytes, also with another package
+  // The part shares the bytes, also with a part of another package.
+  ZipPart* createPart(const std::wstring& name, ZipContent content);
   bool deletePart(const std::wstring& name);
   void deleteParts(const std::vector<std::wstring>& names);  // in one pass
-  // The file is read now. `stop` is asked between two pieces of a large one.
+  // Reads the file at once. `stop` is asked between two pieces of a large file whether to give up.
   ZipPart* createPartFromFile(const std::wstring& filePath, const std::wstring& name,
                               const std::function<bool()>& stop = {});
   bool extractPartToFile(const std::wstring& filePath, const std::wstring& name) const;
@@ -46,7 +49,7 @@ private:
   std::unique_ptr<ZipFolder> copyFor(const std::shared_ptr<std::mutex>& treeMutex) const;
   ZipPart* createPartFromText(const std::wstring& name, const std::string& text);
   bool extractPartToText(const std::wstring& name, std::string& text) const;
-  ZipPart* addPart(const std::wstring& name);  // or the existing one; the caller holds the lock
+  ZipPart* addPart(const std::wstring& name);  // answers the existing part if there is one; the caller holds the lock
   bool takeOut(ZipPart*);
   void belongTo(const std::shared_ptr<std::mutex>& treeMutex);
 

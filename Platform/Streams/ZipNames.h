@@ -4,6 +4,6 @@
 #include <string_view>
 
 namespace Qv {
-std::string toEntryName(const std::wstring& name);  // what a path can't hold stands as '%' and two hex digits
-std::wstring fromEntryName(std::string_view step);  // turns back only that
+std::string toEntryName(const std::wstring& name);  // characters that a path can't hold become '%' and two hex digits
+std::wstring fromEntryName(std::string_view step);  // turns back only what toEntryName has changed
 }

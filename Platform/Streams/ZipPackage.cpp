@@ -15,7 +15,7 @@
 
 namespace Qv {
 namespace {
-constexpr unsigned long long worthSharing = 1 << 15;  // waking other threads takes longer than packing fewer bytes
+constexpr unsigned long long worthSharing = 1 << 15;  // for fewer bytes, waking other threads takes longer than packing
 
 void addFailure(Status& status, const std::wstring& path, const std::wstring& what, const std::exception& error) {
   status.addError(formatText(L"The package \"%1%\" could not be %2%. %3%", path, what, error.what()));
@@ -88,7 +88,7 @@ void ZipPackage::addEntry(const std::shared_ptr<const Zip::Reader>& file, const 
   for (std::size_t end; (end = rest.find('/')) != rest.npos; rest.remove_prefix(end + 1)) {
     folder = folder->createFolder(fromEntryName(rest.substr(0, end)));
   }
-  if (rest.empty()) return;  // a folder of its own
+  if (rest.empty()) return;  // the entry is a folder
   const std::wstring name = fromEntryName(rest);
   if (folder->getPart(name)) throw Zip::Error("Two parts have the name " + entry.name);
   folder->addPart(name)->refill(ZipContent::ofEntry(file, entry));
@@ -133,7 +133,7 @@ bool ZipPackage::readsFileAt(const std::wstring& path) const {
   return file && file->isAt(ToHString(path));
 }
 
-// Whoever asks a drive for the file doesn't hold the lock meanwhile: that can take a second.
+// The lock isn't held while the drive is asked for the file, since that can take a second.
 std::shared_ptr<const Zip::Reader> ZipPackage::file() const {
   std::lock_guard lock(*m_treeMutex);
   return m_file;
@@ -150,7 +150,7 @@ std::filesystem::file_time_type ZipPackage::fileTime() const {
 
 struct ZipPackage::SavedPart {
   std::string name;
-  ZipPart* part;  // null: an empty folder. May be gone when the file is written
+  ZipPart* part;  // null for an empty folder; the part may be gone when the file is written
   ZipContent content;
 };
 
@@ -167,7 +167,7 @@ void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::
   }
 }
 
-// Nearly all parts are in one file, which is mostly unchanged, so it is asked only once.
+// Nearly all parts are in the same file, which is mostly unchanged. So that file is asked only once.
 std::vector<ZipPackage::SavedPart> ZipPackage::takeOutLost(std::vector<SavedPart>& parts,
                                                            const std::function<bool(const std::string&)>& mayLack) {
   std::vector<SavedPart> lost;
@@ -194,7 +194,7 @@ bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace
       collect(*m_root, {}, parts);
     }
     if (path.empty()) throw Zip::Error("It has no path");
-    // Replacing a file takes no right to write it, so nothing else would stop it.
+    // A read-only file could still be replaced, since that takes no right to write into it.
     if (OS::platformIsReadOnly(path)) throw Zip::Error("The file is read-only");
     const std::vector<SavedPart> lost = mayLack ? takeOutLost(parts, mayLack) : std::vector<SavedPart>();
     const auto replace = [&] {
@@ -225,7 +225,7 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
     if (content.failure) throwFailure(name, content.failure);
     if (content.file && !content.file->changedByOthers()) {
       writer.copy(i, name, *content.file, *content.entry);
-    } else {  // packed anew also when others wrote into the file: damage must not be carried on
+    } else {  // also when others have written into the file: packing anew checks the bytes, so no damage is copied
       const auto bytes = content.bytes();
       writer.add(i, name, {bytes, bytes ? bytes->bytes() : nullptr}, content.size);
     }
@@ -237,8 +237,8 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
   return writer.commit(beforeReplace, m_savedFileTime);
 }
 
-// The parts read from the new file from now on, those written meanwhile excepted. Folders that were taken out keep
-// reading the old one.
+// From now on the parts read from the new file, except those that were written meanwhile. Folders that were taken out
+// keep reading the old one.
 void ZipPackage::readFrom(const std::shared_ptr<const Zip::Reader>& file, const std::wstring& path,
                           const std::vector<SavedPart>& parts) {
   std::unordered_map<const ZipPart*, std::size_t> slots(parts.size());

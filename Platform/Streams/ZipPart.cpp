@@ -37,9 +37,9 @@ inline bool ZipPart::readBytes(void* to, std::size_t count, const char* what) co
   return true;
 }
 
-// A save or a copy on another thread may share the block at any moment: it sets m_writeEnd to zero, and takes the
-// memory away only a whole save later, unless m_writing still holds. A value that got into a shared block is written
-// again.
+// Another thread may start to share the block at any moment, for a save or a copy. It then sets m_writeEnd to zero. It
+// takes the memory away only a whole save later, and never while m_writing holds the block. If the value got into a
+// block that was already shared, it is written again.
 inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
   const unsigned long long end = m_position + count;
   m_writing.store(true, relaxed);
@@ -73,7 +73,7 @@ inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
 QV_STREAM_TYPES(X)
 #undef X
 
-// Takes the first read, the last one, and those that find too little.
+// Serves the first read, the last one, and reads that find too few bytes.
 bool ZipPart::readSlowly(void* to, std::size_t count, const char* what) const {
   const unsigned long long left = size() - m_position;
   if (count > left) return missedRead(to, count, left, m_missed, what);
@@ -90,7 +90,7 @@ bool ZipPart::writeSlowly(const void* from, std::size_t count) {
   if (count == 0) return true;
   try {
     makeRoom(m_position + count);
-  } catch (const std::exception&) {  // no memory, or damaged bytes to write into
+  } catch (const std::exception&) {  // there is no memory, or the bytes to write into are damaged
     fail(std::current_exception());
     return false;
   }
@@ -145,7 +145,7 @@ void ZipPart::refill(ZipContent content) {
   m_content = std::move(content);
 }
 
-// Unpacked bytes stay until the end has been read, and then as long as sub-streams need them.
+// Unpacks the bytes. They stay in memory until the end has been read, and then as long as sub-streams need them.
 void ZipPart::load() const {
   std::unique_lock lock(m_contentMutex);
   unpack(lock);
@@ -175,7 +175,7 @@ void ZipPart::unpack(std::unique_lock<std::mutex>& contentLock) const {
   m_content.block = std::move(block);
 }
 
-// Gives the part memory of its own, up to `end` at least.
+// Gives the part its own memory, with room for at least `end` bytes.
 void ZipPart::makeRoom(unsigned long long end) {
   std::unique_lock lock(m_contentMutex);
   unpack(lock);

@@ -1,5 +1,6 @@
 #pragma once
-// A part of a package: a stream of values, in memory or still packed in the file it was opened from.
+// A part of a package: a stream of values. They are in memory, or still packed in the file from which the package was
+// opened.
 #include "Platform/Streams/Streams.h"
 #include "Platform/Streams/ZipContent.h"
 #include "Platform/Streams/ZipData.h"
@@ -9,7 +10,8 @@
 #include <cstddef>
 
 namespace Qv {
-// Used by one thread at a time. Sub-streams may be read on different threads at once, and outlive the part.
+// One thread at a time may use a part. Its sub-streams may be read on different threads at once, and may outlive the
+// part.
 class ZipPart final : public ZipData, public IBinaryReadStream, public IBinaryWriteStream {
 public:  // reading and writing share one position
   ~ZipPart() override;
@@ -23,7 +25,7 @@ public:  // reading and writing share one position
   unsigned long long seekToEnd() const override;
   ZipSubStream* subStream(unsigned long long start, unsigned long long length) const override;
   void flush() override {}
-  void fail(std::exception_ptr reason);  // something could not be written: the package can't be saved
+  void fail(std::exception_ptr reason);  // notes that something could not be written: the package can't be saved then
   using IBinaryReadStream::read;         // the long forms
   using IBinaryWriteStream::write;
 #define X(T)                                                \
@@ -41,7 +43,8 @@ private:
 
   void refill(std::size_t expectedSize, std::size_t growBy);
   void refill(ZipContent content);
-  void moveToFile(const ZipContent& saved, const ZipContent& now);  // any thread; not if written since it was saved
+  // Any thread; does nothing if the part was written since it was saved.
+  void moveToFile(const ZipContent& saved, const ZipContent& now);
 
   bool readBytes(void* to, std::size_t count, const char* what) const;
   bool readSlowly(void* to, std::size_t count, const char* what) const;
@@ -52,20 +55,22 @@ private:
   void finishReading() const;
   void makeRoom(unsigned long long end);
 
-  // Reads that end before m_readEnd and writes up to m_writeEnd go straight to m_bytes. Zero sends them the slow way,
-  // which looks at the content; only while m_readEnd is zero may another thread take the memory away.
+  // Reads that end before m_readEnd and writes up to m_writeEnd go straight to m_bytes. When the limit is zero, they
+  // take the slow way, which looks at the content. Another thread may take the memory away only while m_readEnd is
+  // zero.
   mutable unsigned long long m_position = 0;
   mutable unsigned char* m_bytes = nullptr;
   mutable std::atomic<unsigned long long> m_readEnd = 0;
   mutable std::atomic<unsigned long long> m_writeEnd = 0;
   std::atomic<unsigned long long> m_size = 0;
   std::atomic<bool> m_writing = false;
-  mutable bool m_missed = false;               // a read found nothing left; the next one throws
-  mutable std::atomic<bool> m_shared = false;  // others see the block: write to a new one
+  mutable bool m_missed = false;  // whether a read has found nothing left; the next one throws
+  // Whether others use the block, too; the next write then makes a new block.
+  mutable std::atomic<bool> m_shared = false;
   std::size_t m_expectedSize = 0, m_growBy = 0;
 
   mutable std::mutex m_contentMutex;
   mutable ZipContent m_content;            // its size stands above
-  mutable std::weak_ptr<ZipBlock> m_lent;  // unpacked bytes that only sub-streams still hold
+  mutable std::weak_ptr<ZipBlock> m_lent;  // the unpacked bytes when only sub-streams still hold them
 };
 }

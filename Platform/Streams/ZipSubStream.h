@@ -24,7 +24,7 @@ public:
   unsigned long long size() const override { return m_end - m_begin; }
   unsigned long long seek(unsigned long long fromStart) const override;
   ZipSubStream* subStream(unsigned long long start, unsigned long long length) const override;
-  // Reads on in another range of what it was made for. Whoever reads many small ranges needs one stream for all.
+  // Goes on with another range of the same bytes. With this, many small ranges can be read with one stream.
   void moveTo(unsigned long long start, unsigned long long length);
   using IBinaryReadStream::read;
 #define X(T)                                               \

@@ -1,5 +1,5 @@
 #pragma once
-// Documents for tests. Whatever a test leaves in memory after its documents are closed fails it.
+// Documents for tests. A test fails when anything is left in memory after its documents are closed.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
@@ -12,7 +12,7 @@
 #include <map>
 
 namespace Qv {
-// Is told the name of each hook that the library calls of the add-in and the adapters of these documents.
+// Called with the name of each hook that the library calls of the add-in and the adapters of these documents.
 inline std::function<void(const std::string& hook)> g_onAddInHook;
 
 class DocumentsTest : public testing::Test {

@@ -1,4 +1,4 @@
-// The console program, run as a user runs it.
+// Runs the console program as a user does.
 #include "Tests/Host/RunHost.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -41,7 +41,7 @@ TEST(Host, calls) {
     EXPECT_EQ(runHost(wrong).exitCode, 2) << wrong;
 }
 
-// Which holds its settings already.
+// A new document holds its settings already, and still takes the segment.
 TEST(Host, loadsASegmentIntoANewDocument) {
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "segment").string(), create = "'Document.Create OrvidaAssetType' ";
@@ -51,7 +51,8 @@ TEST(Host, loadsASegmentIntoANewDocument) {
   EXPECT_NE(result.output.find("Karl"), std::string::npos) << result.output;
 }
 
-// top uses left and right, which share sub; the part in sub has come to reference top.
+// The design top uses left and right, which both use sub. The part in sub references top again, so the graph has a
+// cycle.
 TEST(Host, graphOfAnAssembly) {
   const TemporaryFolder folder;
   const auto file = [&](const std::string& name) { return (folder.path() / name).string() + ".ovx"; };
@@ -94,7 +95,7 @@ TEST(Host, graphOfAnAssembly) {
                   .output.ends_with("No relationshipGraph exists for active document\n"));
 }
 
-// What a user does at the console: the design is there again, as it was.
+// A user makes a design at the console, saves it and opens it again: the design must be as it was.
 TEST(Host, designIsSavedAndOpened) {
   const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path("qvtests-%%%%%%%%");
   const std::string path = (folder / "wing.ovx").string();
@@ -108,7 +109,7 @@ TEST(Host, designIsSavedAndOpened) {
               "'Document.Save " + path + " 1' VeClientCommands.CloseDocumentCmd 'Document.Open " + path + "' " + state);
   boost::filesystem::remove_all(folder);
   EXPECT_EQ(result.exitCode, 0) << result.output;
-  std::vector<std::string> states;  // raised, undone, opened
+  std::vector<std::string> states;  // one state after each of the steps: raised, undone, opened
   for (std::size_t at = 0; (at = result.output.find("OrvidaDesignSegmentType: ", at)) != std::string::npos; ++at)
     states.push_back(result.output.substr(at, result.output.find('\n', at) - at));
   ASSERT_EQ(states.size(), 3u) << result.output;
@@ -121,7 +122,7 @@ TEST(Host, goesOnAtALimitOnFiles) {
   rlimit before;
   ::getrlimit(RLIMIT_FSIZE, &before);
   const rlimit small{1024, before.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &small);  // the console inherits it
+  ::setrlimit(RLIMIT_FSIZE, &small);  // the console inherits this limit
   const HostResult result =
       runHost("'Document.Create OrvidaAssetType' 'DocumentMgt.Save a.ovx' DocumentMgt.List", folder.path());
   ::setrlimit(RLIMIT_FSIZE, &before);
@@ -129,7 +130,7 @@ TEST(Host, goesOnAtALimitOnFiles) {
   EXPECT_NE(result.output.find("Number of documents open in memory: 1"), std::string::npos) << result.output;
 }
 
-// The conversion is no step of the undo history, and a file that was saved needs none.
+// The conversion is no step of the undo history. A file that was saved needs no further conversion.
 TEST(Host, oldFileIsConvertedOnce) {
   const TemporaryFolder folder;
   std::filesystem::copy("samples/OldStaff.ovx", folder.path());
@@ -146,7 +147,8 @@ TEST(Host, oldFileIsConvertedOnce) {
   expect(show + "'PEntity.Properties worker' 'DocumentMgt.List /v'", {R"("stock" : 7,)", "Y5M0", "Migrated: 0"});
 }
 
-// A migrator that is added, removed or renumbered changes what files mean: the baseline is updated on purpose.
+// A migrator that is added, removed or renumbered changes what files mean. Then the baseline has to be updated on
+// purpose.
 TEST(Host, migratorNumbersMatchTheBaseline) {
   const TemporaryFolder folder;
   const std::string validate = "--home " + folder.path().string() + " 'Test.Validate MaxMigratorState v0'";
@@ -157,7 +159,7 @@ TEST(Host, migratorNumbersMatchTheBaseline) {
   EXPECT_EQ(runHost(validate, folder.path()).exitCode, 1);
 }
 
-// Three levels with a shared part, typed with relative paths.
+// The assembly has three levels with a shared part, and is typed with relative paths.
 TEST(Host, assemblyIsMovedAndFollowsItsParts) {
   const TemporaryFolder folder;
   const auto typed = [&](const std::string& lines) {

@@ -1,4 +1,4 @@
-// What the README and the manual show is what a reader gets.
+// A reader must get what the README and the manual show.
 #include "Tests/Host/RunHost.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -27,7 +27,7 @@ std::vector<std::string> linesOf(std::initializer_list<const char*> pages) {
   return lines;
 }
 
-// Types the text at a terminal that doesn't show it; what the console prints there.
+// Types the text at a terminal without echo, and answers what the console prints there.
 std::string typed(const std::string& text) {
   const fs::path folder = fs::temp_directory_path() / ("qvtests-readme-" + std::to_string(::getpid()));
   fs::create_directories(folder);
@@ -69,7 +69,7 @@ TEST(Readme, ItsSessionsRunAsShown) {
         shown += text + '\n';
       }
     }
-    while (shown.ends_with('\n')) shown.pop_back();  // the blank line after the session
+    while (shown.ends_with('\n')) shown.pop_back();  // removes the blank line after the session
     EXPECT_EQ(typed(commands), shown);
   }
 }
@@ -101,7 +101,7 @@ TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
   EXPECT_EQ(std::regex_replace(second.output, emptySegments, "\n"), std::regex_replace(expected, emptySegments, "\n"));
 }
 
-// A block may leave out lines of its example.
+// Each line of a code block must stand in an example, in the same order. A block may leave out lines.
 TEST(Readme, ItsCodeIsThatOfTheExamples) {
   std::vector<std::string> examples;
   for (const fs::directory_entry& file : fs::recursive_directory_iterator(source() / "Examples")) {

@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-// Standard output and standard error come through one pipe.
+// A console in a process of its own. Its standard output and standard error come through one pipe.
 class RunningConsole {
 public:
   explicit RunningConsole(const fs::path& folder) {
@@ -51,7 +51,7 @@ public:
       if (!readMore()) return false;
     return true;
   }
-  // Both answer all that it has printed.
+  // Both end the console, and answer all that it has printed.
   std::string kill() {
     ::kill(m_process, SIGKILL);
     return end();
@@ -114,11 +114,11 @@ TEST_F(Recovery, TheWorkOfAKilledConsoleGetsIntoItsFile) {
 
   const std::string recovered =
       "Unsaved work of 1 document was found. Document.Recover lists it.\nDocument 1: staff.ovx (~recovered)\n";
-  EXPECT_EQ(run("Document.Recover 1\n"), recovered);  // left unsaved, it is offered again
+  EXPECT_EQ(run("Document.Recover 1\n"), recovered);  // left unsaved again, it is still offered
   EXPECT_TRUE(has(run("Document.Recover 2\n"), "There is no copy 2 to recover"));
   EXPECT_TRUE(run("Document.Recover 1\nDocumentMgt.Save\n").starts_with(recovered));
   EXPECT_EQ(copies(), 0);
-  EXPECT_EQ(std::distance(fs::directory_iterator(m_folder.path()), {}), 2);  // the home and the file
+  EXPECT_EQ(std::distance(fs::directory_iterator(m_folder.path()), {}), 2);  // only the home and the file
   const std::string reopened = run("Document.Open staff.ovx\nEntity.Dump 1\n");
   EXPECT_TRUE(reopened.starts_with("Document 1: staff.ovx\n") && has(reopened, "salary: 135000")) << reopened;
 }
@@ -139,7 +139,7 @@ TEST_F(Recovery, ARunningConsoleHearsOfTheEndOfAnother) {
   EXPECT_TRUE(has(text, "Document 1: Untitled (~recovered)\n") && has(text, "display name: new.ovx\n")) << text;
 }
 
-// Whoever starts a console is told of the copies that are there, but not of those that others leave afterwards.
+// A console that starts is told of the copies that are there, but not of those that others leave afterwards.
 TEST_F(Recovery, TheFirstBackupOfAFileReplacesACopyThatWasThereAtTheStart) {
   run("Document.Create OrvidaAssetType\nDocumentMgt.Save a.ovx\n");
   const auto backUp = [](RunningConsole& console) {

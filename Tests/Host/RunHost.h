@@ -6,7 +6,7 @@
 #include <sys/wait.h>
 
 struct HostResult {
-  std::string output;  // with what it wrote to the standard error
+  std::string output;  // standard output and standard error
   int exitCode = 0;
 };
 

@@ -1,5 +1,5 @@
-// Runs each script of the folder Scripts in a process and a folder of its own. A script fails by an exception, and by
-// anything that is printed: alerts and the reports of the sanitizers are.
+// Runs each script of the folder Scripts in a process and a folder of its own. A script fails when it raises an
+// exception, and when anything is printed, such as an alert or the report of a sanitizer.
 #include "Tests/Host/RunHost.h"
 #include "Tests/TemporaryFolder.h"
 

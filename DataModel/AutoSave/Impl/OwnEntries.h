@@ -21,7 +21,7 @@ public:
   // Writes what has changed, and puts back the entries that are missing. After a failure all stays pending.
   bool write();
   bool hasChanges() const;
-  bool areMany() const;  // Writing them takes longer than the backup of a small document.
+  bool areMany() const;  // writing them takes longer than the backup of a small document
 
 private:
   struct Entry {

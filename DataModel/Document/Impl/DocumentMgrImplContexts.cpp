@@ -50,7 +50,7 @@ AssetDependencyMgr::Documents directParents(const Document* document) {
 
 void firePromoted(Document* document) {
   const DocumentImpl::Busy busy(document->impl());
-  const Irrevocable irrevocable;  // The document is in its context, and whoever has asked for it must get it.
+  const Irrevocable irrevocable;  // the document is in its context, and whoever has asked for it must get it
   DocumentEvent event(document, Event::eNone);
   DocumentEventSource::get()->fireDocumentPromotedForReadWrite(&event);
 }
@@ -266,13 +266,13 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
 
   const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // by a document that was closed meanwhile
   Document* const shared = hasSavedWork ? nullptr : unlessOutdated(document(source));
-  if (shared && !shared->isOnDisk()) {  // It has got a new path, and its save has failed.
+  if (shared && !shared->isOnDisk()) {  // it has got a new path, and its save has failed
     status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", shared->displayName()));
     return nullptr;
   }
   if (shared && canBePromotedFor(parent, shared)) {
     if (!updateRefDocForXA(shared, parent, /*addToChain*/ true, status)) return nullptr;
-    firePromoted(shared);  // Receivers hear of the move and of this open.
+    firePromoted(shared);  // receivers hear of the move and of this open
     return shared;
   }
 
@@ -374,7 +374,7 @@ bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocum
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
   const std::wstring source = document->absolutePath(), original = LinkUtility::originalPathOf(document);
   const std::wstring copy = context.placeCopy(source, original, status);
-  if (!QV_CHECK(copy != source, "false")) return true;  // It has been there before.
+  if (!QV_CHECK(copy != source, "false")) return true;  // it has been there before
   if (copy.empty() || !QV_CHECK(!this->document(copy, /*asSpelled*/ true)) ||
       !context.copy(source, copy, original, status))
     return false;
@@ -502,7 +502,7 @@ void DocumentMgrImpl::restoreIntoContext(Document* document, const std::wstring&
     if (copy.empty() || !context.copy(sourceOf(copy, original), copy, original, status)) return;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
     document->impl()->updatePaths(original, copy, /*dirtying*/ true);
-    document->syncCloudDocProperties(copy);  // It may have had this path before the metadata was there.
+    document->syncCloudDocProperties(copy);  // it may have had this path before the metadata was there
   }
   enterContext(document, contextDocument);
 }

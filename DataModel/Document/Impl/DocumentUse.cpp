@@ -190,9 +190,9 @@ bool DocumentUse::leaveToHistory() {
   if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
   const bool wasInWindow = m_bInWindow.exchange(false);
   if (isShown() || !holdBackClose()) return false;
-  if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // Nobody has asked the user.
+  if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // nobody has asked the user
   std::vector<Document*> givenUp;
-  std::list<DocumentImpl::Busy> busy;  // Who hears that a backup is deleted may close what holds them.
+  std::list<DocumentImpl::Busy> busy;  // who hears that a backup is deleted may close what holds them
   for (Document* const document : referencedFrom(m_pDocument))
     if (document->isDirty(/*askAdapters*/ false) && !document->impl()->use().isShown()) {
       givenUp.push_back(document);
@@ -256,7 +256,7 @@ void DocumentUse::releaseHeldDocuments() {
 // Follows references and holds down from this document, and ends each hold on one that leads to the user. A document
 // stays open as a whole, so it doesn't matter which of its assets leads on.
 void DocumentUse::endHoldsOn(const Document* user) {
-  if (user->lockCount() == 0) return;  // Nobody holds a document that is being opened.
+  if (user->lockCount() == 0) return;  // nobody holds a document that is being opened
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   const std::vector<const Document*> above = walkFrom(user, [&](const Document* document) {
     const AssetDependencyMgr::Documents users = dependencies.reffingDocuments(document, /*all*/ false);

@@ -62,15 +62,15 @@ private:
   void closeIfHeldBack();
   void closeReleased();
   static void closeWithNextTasks(unsigned sessionWideId);
-  bool forgetHeld(const Document*);  // True: its lock is the caller's now.
+  bool forgetHeld(const Document*);  // true: its lock is the caller's now
 
   Document* const m_pDocument;
   // Workers whose documents use this one change these, too.
   std::atomic<unsigned> m_nLockCount = 0;      // of references, of documents that hold it open, and the application's
   std::atomic<unsigned> m_nOwnLocks = 0;       // the application's among them
   std::atomic<unsigned> m_nHolders = 0;        // the documents that hold it open
-  std::atomic<bool> m_bCloseHeldBack = false;  // The release of the last lock makes up for it.
-  std::atomic<bool> m_bInWindow = true;        // The application has made or opened it, and not closed it since.
+  std::atomic<bool> m_bCloseHeldBack = false;  // the release of the last lock makes up for it
+  std::atomic<bool> m_bInWindow = true;        // the application has made or opened it, and not closed it since
   std::atomic<bool> m_bSteppedAside = false;   // until it gets a path of its own
 
   mutable LockWord m_lockWord;         // guards what follows, and the release of a lock against a close

@@ -9,7 +9,7 @@ namespace Qv {
 MigrationHelperTable::MigrationHelperTable() = default;
 MigrationHelperTable::~MigrationHelperTable() = default;
 
-// Objects that lie side by side share a shard, so a thread stays with one for a while.
+// Objects that are neighbours in memory share a shard, so a loading thread mostly stays with the same one.
 MigrationHelperTable::Shard& MigrationHelperTable::shard(const void* instance) {
   return m_shards[(reinterpret_cast<std::uintptr_t>(instance) >> 14) % m_shards.size()];
 }

@@ -10,14 +10,15 @@ namespace Qv {
 class MetaType;
 class MigrationHelper;
 
-// A helper may own entities, whose end takes locks: the table hands helpers out and deletes none under its own.
+// A helper may own entities, and an entity that ends takes locks. So the table never deletes a helper while it holds
+// its own lock, but hands the helper to the caller.
 class MigrationHelperTable {
 public:
   using Helper = std::unique_ptr<MigrationHelper>;
   MigrationHelperTable();
   ~MigrationHelperTable();
 
-  Helper exchange(void* instance, MetaType* metaType, Helper helper);  // answers the one before
+  Helper exchange(void* instance, MetaType* metaType, Helper helper);  // answers the former helper
   Helper take(void* instance, MetaType* metaType);
 
 private:

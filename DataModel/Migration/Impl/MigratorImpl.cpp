@@ -38,7 +38,8 @@ MigratorImpl::~MigratorImpl() {
   deleteValueHelpers();
 }
 
-// Every object of a segment may come here, and a write would send the flag from core to core.
+// Every object of a segment may call this, on many threads. Each write would make the other cores fetch the flag again,
+// so it is written only once.
 void MigratorImpl::markAsRequiredToRun() {
   if (!m_bRequiredToRun) m_bRequiredToRun = true;
 }
@@ -61,8 +62,8 @@ void MigratorImpl::addValueInstance(void* instance, ValueMetaType* metaType, con
   markAsRequiredToRun();
 }
 
-// Comparing two references is slow. So they are first sorted by segment and id, with which their order begins: then
-// each enters the set at its end.
+// The order of references begins with the segment and the id. So the references are sorted by these first, since a full
+// comparison is slow. Then each enters the set at its end.
 const std::set<StrongRef<Entity>>& MigratorImpl::entitesToMigrate() {
   std::vector<std::tuple<unsigned, uint64, StrongRef<Entity>*>> sorted;
   for (Added& added : m_added)

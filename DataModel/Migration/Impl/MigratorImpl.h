@@ -30,14 +30,14 @@ public:
   void markAsInvalid() { m_bValid = false; }
   tbb::spin_mutex& mutex() { return m_mutex; }
 
-  // On any loading thread.
+  // Any loading thread may call these two.
   void addEntity(const StrongRef<Entity>& entity);
   void addValueInstance(void* instance, ValueMetaType* metaType, const VisitorContext& context);
 
-  // While no thread adds any.
+  // These may be called only while no thread adds entities or values.
   const std::set<StrongRef<Entity>>& entitesToMigrate();
   std::set<void*> valueInstancesToMigrate();
-  void deleteValueHelpers();  // but those that another migrator still waits for
+  void deleteValueHelpers();  // keeps the helpers that another migrator still needs
   void forgetEntities(const std::function<bool(const Entity*)>& isForgotten);
 
 private:
@@ -46,8 +46,8 @@ private:
     ValueMetaType* metaType;
     Segment* segment;
     StrongRef<Entity> owner;
-    bool hasHelper;                         // it has one or lies in one
-    std::weak_ptr<MigrationHelper> helper;  // once that is gone, the value may be gone too
+    bool hasHelper;                         // the value has a helper or lies in one
+    std::weak_ptr<MigrationHelper> helper;  // when this has expired, the value may be gone, too
     bool isWaiting = true;
     bool isThere() const { return !hasHelper || !helper.expired(); }
   };
@@ -61,6 +61,6 @@ private:
   std::atomic<bool> m_bRequiredToRun = false;
   tbb::spin_mutex m_mutex;
   tbb::enumerable_thread_specific<Added, std::allocator<Added>> m_added;
-  std::set<StrongRef<Entity>> m_entitiesToMigrate;  // takes over the added ones when it is asked for
+  std::set<StrongRef<Entity>> m_entitiesToMigrate;  // entitesToMigrate() moves the added entities here
 };
 }

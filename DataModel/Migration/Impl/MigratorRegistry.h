@@ -1,5 +1,6 @@
 #pragma once
-// The factories of one family of migrators, by name. Filled before documents are opened, then read without a lock.
+// The factories of one kind of migrators, by name. They are registered before documents are opened, and then read
+// without a lock.
 #include <string>
 #include <unordered_map>
 

@@ -24,7 +24,7 @@ void MigratorTable::declare(std::size_t index, const std::string& name, const st
   slot.number = number;
   if (!isDue) return;
   fill(slot, /*isDue*/ true);
-  // Each type declares the migrators of the server module, whose classes few applications have.
+  // There is no alert for the server module: each asset type declares its migrators, but few applications have them.
   if (!slot.migrator && module != AssetMigrationInfo::serverModuleName())
     QV_ALERT(formatText(L"No migrator is registered as %1%, so what it should convert stays as it is.", name));
 }
@@ -59,7 +59,7 @@ bool MigratorTable::isDue(const Slot& slot) {
 
 bool MigratorTable::hasDueMigrator() const { return std::any_of(m_slots.begin(), m_slots.end(), isDue); }
 
-// A migrator may hand work to one that stands before it; that one gets its turn in another pass.
+// A migrator may hand work to another one that stands before it in the table. That one runs in the next pass.
 void MigratorTable::run(const Document* document, Status& status) {
   while (hasDueMigrator()) {
     for (Slot& slot : m_slots) {

@@ -1,5 +1,6 @@
 #pragma once
-// The migrators of one segment, asset or document: a slot for each declaration of its type, in their order.
+// The migrators of one segment, asset or document. The table has a slot for each migrator that the type declares, in
+// the same order.
 #include "DataModel/Migration/MigrationInfo.h"
 
 #include <atomic>
@@ -19,8 +20,8 @@ class MigratorTable {
 public:
   using Create = std::function<Migrator*(const std::string& name)>;  // null: the name is not registered
 
-  // Makes the migrators that the stored data has not seen. Those numbered 0 are made whenever any module is behind, or
-  // the data migrates for another reason.
+  // Makes the migrators that the stored data has not been through yet. Migrators with the number 0 are made whenever
+  // the number of any module has risen, or when `isMigrating`.
   template <class Info>
   MigratorTable(const std::vector<Info>& infos, const MaxMigratorNumbers& ofType, const MaxMigratorNumbers& stored,
                 bool isMigrating, Create create)
@@ -36,20 +37,20 @@ public:
   MigratorTable(const MigratorTable&) = delete;
   MigratorTable& operator=(const MigratorTable&) = delete;
 
-  // On any loading thread. A migrator that isn't there yet is made now, and is due if `runsWhenAsked`. Null when its
-  // class is not registered.
+  // Finds the migrator, or makes it, and it is then due if `runsWhenAsked`. Null when its class is not registered. Any
+  // loading thread may call this.
   Migrator* migrator(const std::string& name, bool runsWhenAsked);
   bool isDeclared(const std::string& name) const { return find(name) != 0; }
 
-  bool hasDueMigrator() const;  // one that is required to run and has not run
-  // Runs those that are due, each once, until one throws. Then the error is in the status, with the document.
+  bool hasDueMigrator() const;  // whether a migrator is required to run and has not run yet
+  // Runs the migrators that are due, each once, until one throws. The status then has the error and names the document.
   void run(const Document* document, Status& status);
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
-  // Raises the numbers above those of the migrators that have run to their end, so that a file which is saved after a
-  // later failure doesn't meet them again. A number stays low enough for those that are still due. Null tables are
-  // passed over.
+  // Raises the stored numbers of data whose migration has failed, so that a saved file doesn't go through the
+  // successful migrators again. The numbers stay low enough for the migrators that still have to run. Null tables are
+  // skipped.
   static void raiseToExecuted(MaxMigratorNumbers& numbers, std::initializer_list<const MigratorTable*> tables);
-  bool hasUnusedWork() const;  // a migrator that won't run was given entities or values
+  bool hasUnusedWork() const;  // whether a migrator that won't run was given entities or values
   void forgetEntities(const std::function<bool(const Entity*)>& isForgotten);
 
 private:
@@ -58,11 +59,11 @@ private:
     unsigned number = 0;
     std::atomic<Migrator*> migrator = nullptr;  // owned
     bool hasRun = false;
-    bool isDone = false;  // it has run without an exception
+    bool isDone = false;  // the migrator has run without an exception
   };
   MigratorTable(std::size_t slots, Create create);
   void declare(std::size_t index, const std::string& name, const std::string& module, unsigned number, bool isDue);
-  std::size_t find(const std::string& name) const;  // one above its index; 0: it is not declared
+  std::size_t find(const std::string& name) const;  // the index plus one; 0 when the name is not declared
   void fill(Slot& slot, bool isDue);
   static bool isDue(const Slot& slot);
 

@@ -1,6 +1,6 @@
 #pragma once
-// The scope in which a migration changes an asset or a document. Transactions record nothing of it meanwhile, so no
-// undo or abort takes half a migration back. Events and observers are told as ever.
+// A scope in which a migration changes an asset or a document. Transactions record none of these changes, so no undo or
+// abort can take back half a migration. Events are fired and observers told as usual.
 
 namespace Qv {
 class Unrecorded {

@@ -13,7 +13,7 @@ public:
 protected:
   EmployeeNodeM(Segment* segment, const StrongRef<EmployeeM>& employee);
   EmployeeNodeM(Segment* segment, uint64 id);
-  std::wstring onToString() override;  // the employee's
+  std::wstring onToString() override;  // the text of the employee
   QV_ENTITY_CLASS(EmployeeNodeM)
 
 private:

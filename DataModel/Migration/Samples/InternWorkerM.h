@@ -8,7 +8,7 @@ class ManagerM;
 class InternWorkerM : public InternEmployeeM {
 public:
   InternWorkerM(Segment* segment, uint64 id);
-  // The manager is not kept.
+  // The manager is not stored.
   static StrongRefCreator<InternWorkerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                               unsigned short internPeriod, const std::wstring& job,
                                               const StrongRef<ManagerM>& manager = {});

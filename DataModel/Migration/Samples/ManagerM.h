@@ -1,5 +1,6 @@
 #pragma once
-// Sample entity with a member in a private record, whose old versions go to an asset and a document migrator.
+// Sample entity with a member in a private record. Its old versions are handed to an asset migrator and a document
+// migrator.
 #include "DataModel/Migration/DocumentMigrator.h"
 #include "DataModel/Migration/Samples/EmployeeM.h"
 
@@ -14,7 +15,7 @@ struct ManagerMMigrationHelper : MigrationHelper {
 class ManagerM : public EmployeeM {
 public:
   ManagerM(Segment* segment, uint64 id);
-  // The last three are not kept.
+  // The last three parameters are not stored.
   static StrongRefCreator<ManagerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                          unsigned salary = 0, const std::wstring& department = {},
                                          const StrongRef<ManagerM>& manager = {});
@@ -37,7 +38,7 @@ private:
 };
 using ManagerMMetaType = ConcreteEntityMetaType<ManagerM>;
 
-// Adds the old share to the stock of the managers that it was given, once more.
+// Adds the old share once more to the stock of each manager that the migrator was given.
 class PeekEntitiesToMigrateDocumentMigrator : public DocumentMigrator {
 public:
   PeekEntitiesToMigrateDocumentMigrator() : DocumentMigrator("PeekEntitiesToMigrateDocumentMigrator") {}

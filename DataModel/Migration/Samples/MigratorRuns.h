@@ -6,17 +6,17 @@
 #include <vector>
 
 namespace Qv {
-// On any thread.
+// Any thread may call these.
 void recordAssetMigratorRun(const std::string& name);
 void recordDocumentMigratorRun(const std::string& name);
 void recordSegmentMigratorRun(const std::string& name);
 
-// While no migrator runs.
+// These may be called only while no migrator runs.
 std::vector<std::string>& ranAssetMigrators();
 std::vector<std::string>& ranDocumentMigrators();
 std::vector<std::string>& ranSegmentMigrators();
 
-// For samples whose old data would be lost without their migrator: the load fails when there is none.
+// Answers the migrator, or fails the load when there is none. For samples whose old data would be lost without it.
 template <class Migrator>
 Migrator* requiredMigrator(Migrator* migrator) {
   if (!migrator) throw Exception(L"The old data needs a migrator that is not declared.");

@@ -22,7 +22,8 @@ void PersonM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   if (version >= 1) set->addNewMember("birthDay", &m_birthDay);
 }
 
-// The conversion of a derived class comes after this one, and may want what is in the helper.
+// eIncomplete keeps the helper: a derived class converts its members after this one, and may need what the helper
+// holds.
 EMigrationStatus PersonM::postMigrate(std::uint32_t) { return EMigrationStatus::eIncomplete; }
 
 void PersonM::name(const std::wstring& name) {

@@ -1,5 +1,6 @@
 #pragma once
-// Sample entity, the root of the versioned ones. Its birthday came from a derived class; its parents' data went there.
+// Sample entity, the base class of the versioned ones. It got the birthday from a derived class, and gave the members
+// about the parents to a derived class.
 #include "DataModel/Migration/Samples/DateM.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
@@ -14,7 +15,7 @@ struct PersonMMigrationHelper : MigrationHelper {
 
 class PersonM : public Entity {
 public:
-  PersonM(Segment* segment, uint64 id);  // as a load makes it; a test may delete it at once
+  PersonM(Segment* segment, uint64 id);  // makes an empty person, as a load does; a test may delete it at once
   const std::wstring& name() const { return m_name; }
   void name(const std::wstring& name);
   const DateM& birthDay() const { return m_birthDay; }
@@ -34,7 +35,8 @@ private:
 };
 using PersonMMetaType = ConcreteEntityMetaType<PersonM>;
 
-// A plain PersonM that others can make. It takes the stored PersonM part of a class that has lost this base.
+// A PersonM that can be made by itself. It takes the stored PersonM members of a class that no longer derives from
+// PersonM.
 class PersonMConcrete : public PersonM {
 public:
   PersonMConcrete(Segment* segment, uint64 id) : PersonM(segment, id) {}

@@ -4,7 +4,7 @@
 #include "DataModel/Migration/Samples/PersonM.h"
 
 namespace Qv {
-// Its PersonM takes what was stored for that base class.
+// Holds a PersonM, which takes the members that were stored for this former base class.
 struct SimplePersonMMigrationHelper : MigrationHelper {
   explicit SimplePersonMMigrationHelper(Segment* segment);
   void* queryMTInterface(const MetaType* metaType) override { return person->queryMTInterface(metaType); }
@@ -14,7 +14,7 @@ struct SimplePersonMMigrationHelper : MigrationHelper {
 class SimplePersonM : public Entity {
 public:
   SimplePersonM(Segment* segment, uint64 id);
-  // The last three are not kept.
+  // The last three parameters are not stored.
   static StrongRefCreator<SimplePersonM> make(Segment* segment, const std::wstring& name, const std::string& ssn = {},
                                               bool male = false, unsigned short age = 0);
   const std::wstring& name() const { return m_name; }

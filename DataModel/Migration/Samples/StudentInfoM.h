@@ -22,7 +22,7 @@ public:
   void lastPromoted(const RaiseM& raise) { m_lastPromoted = raise; }
   const RaisesM& pastPromoted() const { return m_pastPromoted; }
   void pastPromoted(const RaisesM& raises) { m_pastPromoted = raises; }
-  unsigned char id() const { return m_id; }  // stored from version 3 on, which is still to come
+  unsigned char id() const { return m_id; }  // stored from version 3 on; the present version is 2
   void id(unsigned char id) { m_id = id; }
   std::wstring toString() const;
   static ConcreteValueMetaType<StudentInfoM>* s_metaType();

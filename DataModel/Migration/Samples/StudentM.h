@@ -23,7 +23,7 @@ public:
                                          float scores, double allowance);
   const StudentInfoM& studentInfo() const { return m_studentInfo; }
   void studentInfo(const StudentInfoM& studentInfo);
-  // There are two parents.
+  // The index is 0 or 1: there are two parents.
   unsigned short parentAges(unsigned index) const { return m_parentAges[index]; }
   void parentAges(unsigned short age, unsigned index);
   const std::vector<unsigned>& parentsPhoneNos(unsigned index) const { return m_parentsPhoneNos[index]; }
@@ -63,7 +63,7 @@ public:
   void migrate() override;
 };
 
-// Moves the id of version 4 into that value, too.
+// Moves the id of version 4 into the student's value, too.
 class StudentMSegmentMigrator : public SegmentMigrator {
 public:
   StudentMSegmentMigrator() : SegmentMigrator("StudentMSegmentMigrator") {}

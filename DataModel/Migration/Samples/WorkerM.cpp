@@ -23,7 +23,7 @@ void WorkerM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   if (version >= 2) set->addNewMember("experience", &m_experience);
 }
 
-// Version 0 stored no experience, so that of the helper stays 0.
+// Version 0 stored no experience, so the number in the helper is still 0 then.
 EMigrationStatus WorkerM::postMigrate(std::uint32_t) {
   m_experience = formatText("Y%1%M0", migrationHelper()->experience);
   return EMigrationStatus::eComplete;

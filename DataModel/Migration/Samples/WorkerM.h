@@ -13,7 +13,7 @@ struct WorkerMMigrationHelper : MigrationHelper {
 class WorkerM : public EmployeeM {
 public:
   WorkerM(Segment* segment, uint64 id);
-  // The manager is not kept.
+  // The manager is not stored.
   static StrongRefCreator<WorkerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
                                         const StrongRef<ManagerM>& manager = {});
   static MemberSet* memberSet() { return s_metaType()->memberSet(); }

@@ -25,7 +25,8 @@ MigrationDebugHelper::~MigrationDebugHelper() {
 
 // Classes
 
-// Every set that derives from the class follows: those in force, those put aside and those of older versions.
+// Makes the set the current one of the class. All member sets of derived classes, also of their older versions, get it
+// as their base.
 template <class Type>
 void MigrationDebugHelper::replaceMemberSet(Type* type, MemberSet* set) {
   type->m_pMemberSet = set;

@@ -23,13 +23,14 @@ public:
   MigrationDebugHelper(const MigrationDebugHelper&) = delete;
   MigrationDebugHelper& operator=(const MigrationDebugHelper&) = delete;
 
-  // Makes that version of an entity class or value struct the current one. An object whose old members lie in a helper
-  // must have its helpers before it is written.
+  // Makes that version of an entity class or value struct the current one. Old members lie in migration helpers, so an
+  // object with such members needs its helpers before it is written.
   void changeMetaTypeVersion(MetaType* metaType, unsigned version);
-  void createMigrationHelpers(MetaType* valueMetaType, void* value);  // of the struct and its bases
+  void createMigrationHelpers(MetaType* valueMetaType, void* value);  // for the struct and its bases
   void deleteMigrationHelpers(MetaType* valueMetaType, void* value);
 
-  // Sets the number that new data is stored with: one above the last migrator that it has seen.
+  // Sets the number that new data is stored with: the number of the last migrator that the data has been through, plus
+  // one.
   void changeAssetTypeVersion(AssetType* type, const std::string& module, unsigned number);
   void changeDocumentTypeVersion(DocumentType* type, const std::string& module, unsigned number);
   void changeSegmentTypeVersion(SegmentType* type, const std::string& module, unsigned number);
@@ -52,7 +53,7 @@ private:
   void changeNumber(Type* type, const std::string& module, unsigned number);
 
   MetaTypeDebugHelper m_metaTypeDebugHelper;
-  Segment* const m_pSegment;  // holds the objects in which older member sets are measured
+  Segment* const m_pSegment;  // in this segment, objects are made to measure older member sets
   std::vector<std::unique_ptr<MemberSet>> m_newMemberSets;
   std::vector<std::function<void()>> m_restorations;  // run last to first
 };

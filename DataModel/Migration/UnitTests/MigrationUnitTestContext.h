@@ -16,12 +16,13 @@
 namespace Qv {
 class Segment;
 
-// Its types are registered while it lives, and its end closes the documents of the test.
+// Registers its types while it lives. At its end it closes the documents of the test.
 class MigrationUnitTestContext {
 public:
   explicit MigrationUnitTestContext(UnitTest* test);
 
-  // A document of one asset, and one of two. They are saved empty, and answer the design segment of their last asset.
+  // These make an empty document with one asset, or with two, and save it. They answer the design segment of its last
+  // asset.
   Segment* createNewDoc1(bool binary);
   Segment* createNewDoc2(bool binary);
   // Opens the file with all its entities, and checks that it has been migrated. Throws when it doesn't open.
@@ -55,7 +56,8 @@ private:
 // Notes the migrated documents that are about to be saved.
 class MigrationDebugDocMgmtHandler : public IDocMgmtHandler {
 public:
-  explicit MigrationDebugDocMgmtHandler(bool allowSaving) : m_bAllowSaving(allowSaving) {}  // false: others decide
+  // False: the other handlers decide.
+  explicit MigrationDebugDocMgmtHandler(bool allowSaving) : m_bAllowSaving(allowSaving) {}
   const std::vector<std::wstring>& migratedFilesPaths() const { return m_migratedFilesPaths; }
 
 private:
@@ -82,5 +84,5 @@ private:
   void note(void* subject, const char* handler) { m_documentsEventsOrder.emplace_back(subject, handler); }
 };
 
-void registerTestMigrators();  // those that do nothing but note their run
+void registerTestMigrators();  // registers test migrators that only note their run
 }

@@ -28,7 +28,8 @@ namespace {
 using MigratorNames = std::vector<std::string>;
 using OldVersions = std::vector<std::pair<MetaType*, unsigned>>;
 
-// One way from the old schema to the current one: write, close, open again. The old schema is in force from the start.
+// Writes a file in the old schema, closes it, and opens it again in the current one. The old schema is in force from
+// the constructor on.
 class OldFile {
 public:
   OldFile(MigrationUnitTestContext& context, const OldVersions& versions) : m_context(context) {
@@ -69,7 +70,7 @@ public:
     endOldSchema();
   }
 
-  // The steps from the filled document of one asset to its migration.
+  // Saves and closes the filled document of one asset, and opens it again, which migrates it.
   void migrate(const std::function<void()>& afterSave = [] {}) {
     save(m_context.m_pNewDoc1);
     afterSave();
@@ -78,7 +79,7 @@ public:
   }
   StrongRef<Entity> root(const std::string& name) const { return m_context.m_pNewSegment1->rootEntity(name); }
 
-  // The application is asked before the migrated document replaces the old file.
+  // Saves the migrated document. The application is asked before that replaces the old file.
   void saveMigrated() {
     MigrationUnitTestContext& context = m_context;
     const MigrationDebugDocMgmtHandler handler(/*allowSaving*/ true);
@@ -94,7 +95,7 @@ private:
   std::vector<StrongRef<Entity>> m_prepared;
 };
 
-// A member of the version that is in force.
+// Finds a member in the version of the class that is in force.
 template <class Member, class Class>
 Member& oldMember(Class* entity, const std::string& id) {
   return *static_cast<Member*>(Class::s_metaType()->memberSet()->memberData(id, static_cast<Entity*>(entity)));
@@ -147,7 +148,7 @@ void checkDocumentRuns(const MigratorNames& expected) {
   checkRuns("docMigratorNames", ranDocumentMigrators(), expected);
 }
 
-// The asset migrators that the context declares, between the given ones.
+// The asset migrators that the context declares, with `before` in front of them and `after` behind them.
 MigratorNames declaredMigrators(MigratorNames before = {}, const MigratorNames& after = {}) {
   before.insert(before.end(), {"TestDummyServerAssetMigrator", "TestEntityAddedAssetMigrator", "StudentMAssetMigrator",
                                "SimplePersonMAssetMigrator", "TestAlwaysRunMeIfMigrationAssetMigrator"});
@@ -233,7 +234,7 @@ void TestmigrationBaseMemberTypeChangedTest::run() {
   StudentInfoM info = seniorStudentInfo();
   file.oldSchema().createMigrationHelpers(StudentInfoM::s_metaType(), &info);
   *static_cast<std::wstring*>(PersonInfoM::s_metaType()->memberSet()->memberData("homeTown", &info)) = L"Changchun";
-  student->studentInfo(info);  // the copy sees the helpers of the original
+  student->studentInfo(info);  // the copied value uses the helpers of the original
   file.migrate([&] { file.oldSchema().deleteMigrationHelpers(StudentInfoM::s_metaType(), &info); });
 
   const StrongRef<StudentM> studentRef = file.root("Student0");
@@ -364,7 +365,7 @@ void TestmigrationReparentByRemoveOldParentTest::run() {
 // Which asset migrators run, and in what order
 
 namespace {
-// The file has seen no migrator of the application, nor of the given extensions.
+// Checks which migrators run for a file that has seen no migrator of the application, nor of the given extensions.
 void checkRunsForOldManager(MigrationUnitTestContext& context, const MigratorNames& expected,
                             const std::vector<std::string>& extensions = {}) {
   OldFile file(context, {{ManagerM::s_metaType(), 0}});
@@ -465,7 +466,7 @@ void TestmigrationDocumentMigratorTest::run() {
     QV_ASSERT_OF(manager1, manager1->stock() == (3000 + 4000 + 3000));
     checkDocumentRuns({"PeekEntitiesInAllAssetsDocumentMigrator", "PeekEntitiesToMigrateDocumentMigrator"});
   }
-  {  // the migrator that the managers go to is not due
+  {  // the managers are given to a migrator that is not due
     OldFile file(context, versions);
     migrate(file, {{"Extension1", 1}, {"Extension2", 1}});
     checkDocumentRuns({"TestFirstExtension1DocumentMigrator", "TestFirstExtension2DocumentMigrator",
@@ -512,7 +513,7 @@ public:
     QV_ASSERT_AS("pDocMgr->documents() == nDocuments", DocumentMgr::get()->documents() == m_nDocuments);
   }
 
-  // Each step reaches the deepest document first, and all three before the next step begins.
+  // Each event comes for the deepest document first, and for all three documents before the next event.
   void checkEvents(const TestDocumentAssetEventSite& site, const Events& afterInitialization) const {
     Events expected;
     for (const unsigned i : {2, 1, 0}) {
@@ -586,7 +587,7 @@ void TestmigrationMultiDocDocumentMigratorsUnitTest::run() {
   }
   chain.close();
 
-  {  // the last one changes behind the back of the one that references it
+  {  // the last document is saved while the document that references it is closed
     OldFile file(context, {});
     const MigrationDebugDocMgmtHandler handler(/*allowSaving*/ true);
     file.oldSchema().changeDocumentTypeVersion(&context.m_docType, 2);
@@ -653,7 +654,7 @@ void TestmigrationOpenOldVersionInXMLTest::run() {
     else
       file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
     file.prepare(addStudent(context.createNewDoc1(/*binary*/ false)));
-    file.save(context.m_pNewDoc1);  // a document on disk keeps its form
+    file.save(context.m_pNewDoc1);  // a document that is on disk stays XML when it is saved
     file.close();
     checkRefused(context, "Migration is not supported in XML model!");
   }

@@ -45,7 +45,7 @@ TextCmdStrongRefStopTracking::TextCmdStrongRefStopTracking()
                   L"<EntityId> <MetaTypeName> Stop tracking strong-refs to an Entity with the given id and given type",
                   "", true, true) {}
 
-// Tracking stops whatever follows; the entries that stay are looked at again after the next start.
+// Stops the tracking even if the parameters are wrong. Entries that are not removed count again after the next start.
 TextCommandResult TextCmdStrongRefStopTracking::onExecute(const TextCommandParameters& parameters) {
   StrongRefTracking::stop();
   if (parameters.parameters() == 0) {

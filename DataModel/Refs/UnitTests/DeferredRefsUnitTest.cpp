@@ -1,5 +1,5 @@
-// The top manager of each sample has a manager and a worker, who observes it. The tests give the first top manager
-// employees of other assets, behind derived references, which an open doesn't follow.
+// Each sample document has a top manager with a manager and a worker, who observes the top manager. The tests also give
+// the first top manager employees in other assets, behind derived references, which an open doesn't follow.
 #include "DataModel/Refs/UnitTests/DeferredRefsUnitTest.h"
 
 #include "DataModel/Asset/Asset.h"
@@ -45,7 +45,7 @@ void addEmployee(const Asset* asset, const StrongRef<Employee>& employee) {
   QV_ASSERT(employee->managedBy() == manager);
 }
 
-// A letter for each employee of the top manager: loaded, or waiting.
+// One letter for each employee of the top manager tells whether the employee is loaded.
 std::string statesOf(const Employees& employees) {
   std::string states;
   for (const StrongRef<Employee>& employee : employees) {
@@ -90,7 +90,7 @@ void closeDocuments(UnitTestUtils& utils, unsigned expected) {
   QV_ASSERT(DocumentMgr::get()->documents() == open - expected);
 }
 
-// One document. Its first asset requires the second and derives from the third.
+// Makes one document. Its first asset requires the second and derives from the third.
 void createIntraDocData(UnitTestUtils& utils, const std::wstring& path) {
   Document* const document = createSampleDocument(utils, path, 3);
   Asset *const first = document->asset(0u), *const required = document->asset(1), *const derived = document->asset(2);
@@ -104,7 +104,8 @@ void createIntraDocData(UnitTestUtils& utils, const std::wstring& path) {
   closeDocuments(utils, 1);
 }
 
-// Each document derives from the next. With three, the first top manager also refers passively to the last.
+// Makes documents, each of which derives from the next. With three, the first top manager also refers passively to the
+// last.
 void createInterDocData(UnitTestUtils& utils, const std::vector<std::wstring>& paths) {
   std::vector<Asset*> assets;
   for (const std::wstring& path : paths) {
@@ -124,7 +125,7 @@ void createInterDocData(UnitTestUtils& utils, const std::vector<std::wstring>& p
   closeDocuments(utils, paths.size());
 }
 
-// Both answer the first asset, whose derived employees are still waiting.
+// These open the documents and answer the first asset, whose derived employees are not loaded yet.
 Asset* openIntraDocData(UnitTestUtils& utils) {
   const std::wstring path = deferredRefsFile(L"TestIntraDoc0.dat");
   createIntraDocData(utils, path);
@@ -157,7 +158,7 @@ Asset* openInterDocData(UnitTestUtils& utils, std::size_t documents) {
   return asset;
 }
 
-// After one of the waiting employees has been loaded, and with it the derived asset.
+// Checks what is loaded once one of the waiting employees has been loaded, and with it the derived asset.
 void checkLoaded(const Asset* asset) {
   const Asset* const derived = asset->refdAsset(asset->refdAssets() - 1);
   QV_REQUIRE(derived && isDesignLoaded(derived));
@@ -168,7 +169,7 @@ void checkLoaded(const Asset* asset) {
   QV_ASSERT(isObservedByWorkersOf(asset, {asset, derived}));
 }
 
-// An undo unloads nothing, and leaves the subscription that the load has restored.
+// Checks that an undo unloads nothing, and leaves the subscription that the load has restored.
 void checkUndoOfLoad(const Asset* asset, std::size_t employee) {
   TransactionMgr* const mgr = asset->transactionMgr();
   const StrongRef<Manager> manager = topManagerOf(asset);

@@ -22,13 +22,14 @@ void checkLockOf(const StrongRef<T>& entity) {
 void checkWaiting(Document* document, const LockingPassiveRef<Manager>& manager) {
   using namespace std::chrono_literals;
   QV_ASSERT(!LockedStrongRefBase::documentHasWaiters(document));
-  std::future<void> endResult;  // its end waits for the task, so it comes after that of the locks
+  // Declared before the locks, so they are released first: its destructor waits for the task.
+  std::future<void> endResult;
   LockedStrongRef<Manager> first = manager.lock(), second = manager.lock();
   endResult = std::async(std::launch::async, [document] {
     OS::runNamedThread("LSRefBase::waitForLockedDocument",
                        [document] { LockedStrongRefBase::waitForLockedDocument(document); });
   });
-  constexpr auto patience = 20s;  // only a failing test waits that long; a busy machine may need seconds
+  constexpr auto patience = 20s;  // only a failing test waits that long, but a busy machine may need some seconds
   const auto end = std::chrono::steady_clock::now() + patience;
   while (!LockedStrongRefBase::documentHasWaiters(document) && std::chrono::steady_clock::now() < end)
     std::this_thread::sleep_for(10ms);

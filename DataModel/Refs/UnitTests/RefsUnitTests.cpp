@@ -86,7 +86,7 @@ void runRefsUnitTest0(bool binary) {
   QV_ASSERT(DocumentMgr::get()->documents() == documents);
 }
 
-// A new design with the path of the file, into which the design of another file is inserted. Null: that failed.
+// Makes a new design with the path of the file, and inserts the design of another file into it. Null when that fails.
 Document* createDesign(UnitTest& test, const TestFile& file, const TestFile* inserted) {
   const unsigned int documents = DocumentMgr::get()->documents();
   test.executeTextCommand(L"Document.Create OrvidaAssetType");

@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 namespace Qv {
-// Answers what findDirectChildNode does, for callers that ask a node once for each of its links.
+// Finds the same children as findDirectChildNode, but quickly, for callers that ask a node once for each of its links.
 class ChildrenByLineage {
 public:
   explicit ChildrenByLineage(const DocumentNode& node) {

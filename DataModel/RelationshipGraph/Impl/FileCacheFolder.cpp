@@ -17,7 +17,8 @@ bool FileCacheFolder::contains(const std::wstring& path) {
   return known->second;
 }
 
-// The log gets the reason of a failure, which realPathOf() doesn't tell. With the "/", Boost needs no working folder.
+// Boost resolves the paths here, since it tells the reason of a failure, which goes to the log. The base "/" spares it
+// a look at the working folder.
 bool FileCacheFolder::containsFolder(const boost::filesystem::path& folder) {
   try {
     if (m_cache.empty()) {

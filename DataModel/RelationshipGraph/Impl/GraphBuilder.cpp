@@ -50,7 +50,7 @@ void GraphBuilder::enter(Document* document, const std::shared_ptr<DocumentNode>
   m_documentsInWalk.insert(document);
 }
 
-// Gives the relationship, which belongs to the innermost level, its target. A new node's links come next.
+// Gives the relationship, which belongs to the innermost level, its target. The links of a new node are walked next.
 void GraphBuilder::addChildNode(const std::shared_ptr<LinkInfo>& link, GDX::Relationship& relationship) {
   const bool isDerived = link->linkType() == LinkInfo::ELinkType::eDerived;
   if (relationship.isMissingXRef() || (isDerived && !m_bFollowDerived)) return;
@@ -63,7 +63,7 @@ void GraphBuilder::addChildNode(const std::shared_ptr<LinkInfo>& link, GDX::Rela
   const std::string time = isSelfGated ? child->resolutionTime() : m_levels.back().childTime;
 
   std::shared_ptr<DocumentNode>& node = m_nodes[id + '\0' + time];
-  if (node) {  // it may have been made for another copy of the document, which is still being walked
+  if (node) {  // the node may belong to another copy of the document, which is still being walked
     if (!m_documentsInWalk.contains(documentOf(*node))) relationship.docNode(node);
     return;
   }

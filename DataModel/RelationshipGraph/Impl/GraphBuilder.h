@@ -9,13 +9,13 @@ namespace Qv {
 class Document;
 class LinkInfo;
 
-// Builds one graph from the links of open documents. The graph has no cycle: it could never be freed, and its hashes
-// would depend on the order of the links.
+// Builds one graph from the links of open documents. The graph has no cycle, since a cycle could never be freed, and
+// would make the hashes depend on the order of the links.
 class GraphBuilder {
 public:
   explicit GraphBuilder(bool followDerived) : m_bFollowDerived(followDerived) {}
   std::shared_ptr<RelationshipGraph> build(Document*);
-  Document* documentOf(const DocumentNode&) const;  // Null when it is not open.
+  Document* documentOf(const DocumentNode&) const;  // null when it is not open
   std::shared_ptr<GDX::Relationship> relationshipOf(LinkInfo&);
 
 private:
@@ -23,7 +23,7 @@ private:
     Document* document;
     std::shared_ptr<DocumentNode> node;
     std::string childTime;
-    std::vector<std::shared_ptr<LinkInfo>> linksToGo;  // the next one is the last
+    std::vector<std::shared_ptr<LinkInfo>> linksToGo;  // taken from the end
   };
 
   void enter(Document*, const std::shared_ptr<DocumentNode>&, const std::string& childTime);

@@ -13,7 +13,8 @@ LastChanges::Time LastChanges::atOrBelow(const DocumentNode& node) {
   return found == m_times.end() ? Time::min() : found->second;
 }
 
-// The newest file comes first and gives its time to all that use it, so each node takes the first time that reaches it.
+// Goes from the newest file to the oldest. Each gives its time to all nodes that use it, so the first time that reaches
+// a node is the right one.
 void LastChanges::readTimes() {
   std::unordered_map<const DocumentNode*, std::vector<const DocumentNode*>> parents{{m_pRoot.get(), {}}};
   for (GraphWalk walk(m_pRoot); walk.next(); walk.enterTarget())

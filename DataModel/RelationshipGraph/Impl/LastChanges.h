@@ -5,14 +5,14 @@
 #include <unordered_map>
 
 namespace Qv {
-// When each design of a graph, or any that it uses, was last written. One object serves the whole graph: the first
-// question asks for the time of each file once.
+// Tells when each design of a graph was last written, or one of the designs that it uses. One object serves the whole
+// graph: at the first question it reads the time of each file once.
 class LastChanges {
 public:
   using Time = std::filesystem::file_time_type;
 
   explicit LastChanges(std::shared_ptr<DocumentNode> root) : m_pRoot(std::move(root)) {}
-  Time atOrBelow(const DocumentNode&);  // The earliest time when no file is there.
+  Time atOrBelow(const DocumentNode&);  // the earliest time when no file is there
 
 private:
   void readTimes();

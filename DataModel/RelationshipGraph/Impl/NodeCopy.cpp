@@ -14,14 +14,14 @@ void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed) {
 
 void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed, LastChanges& changes) {
   const std::wstring file = node->filePath();
-  if (file.empty() || file.ends_with(L'/')) return;  // a description without a file gives the cache's folder
+  if (file.empty() || file.ends_with(L'/')) return;  // the path of a description without a file is the cache's folder
   if (!computed) {
     std::wstring copy;
     LinkUtility::redirectFileForReference(file, copy, LinkUtility::contextFolderNameDefault);
     node->xRefFilePath(copy);
     return;
   }
-  // Results are made of all that the design uses.
+  // Results depend on all that the design uses, so the copy has to be newer than all those files.
   const bool hasResults = ComputeCacheDBHandler::get()->isBUComputeSaved(std::to_wstring(node->hash()));
   const std::optional<std::wstring> copy = LinkUtility::redirectFileToComputedHashFolder(
       node, hasResults ? std::optional(changes.atOrBelow(*node)) : std::nullopt);

@@ -16,7 +16,7 @@
 
 namespace Qv {
 namespace {
-// Switches something back when a command ends, also by an exception.
+// Restores a switch when a command ends, even if it ends by an exception.
 class SwitchBack {
 public:
   explicit SwitchBack(std::function<void()> action) : m_action(std::move(action)) {}

@@ -5,7 +5,8 @@
 
 namespace Qv {
 namespace {
-// Only the holder of the segment's lock may call this. An atomic subtraction would take longer than all the rest.
+// Subtracts one. Only the holder of the segment's lock may call this, so it needs no atomic subtraction, which would
+// take longer than all the rest.
 unsigned int subtractOne(std::atomic<unsigned int>& count) {
   const unsigned int left = count.load(std::memory_order_relaxed) - 1;
   count.store(left, std::memory_order_relaxed);
@@ -26,7 +27,7 @@ EntityTable::Slot& EntityTable::slotToChange(uint64 pageIndex) {
   const auto [directory, slot] = place(pageIndex);
   Slot* slots = m_directories[directory].load(std::memory_order_relaxed);
   if (!slots) {
-    // calloc leaves large directories untouched: the system gives memory only to the parts that are used.
+    // Calloc doesn't touch the memory of large directories, and the system gives memory only to parts that are used.
     static_assert(Slot::is_always_lock_free && sizeof(Slot) == sizeof(Page*));
     slots = static_cast<Slot*>(std::calloc(1ull << directory, sizeof(Slot)));
     if (!slots) throw std::bad_alloc();

@@ -13,10 +13,10 @@
 #include <vector>
 
 namespace Qv {
-// Ids are dense from 0, so each is a place in pages of pointers. Any thread reads these without a lock, and without
-// looking at an entity, which its own thread may be deleting. Changes need the segment's lock, except while several
-// threads read a stream (see share). Entities whose ids are far beyond those that a segment gives away itself lie in a
-// map.
+// Finds the entities of a segment by id. Ids are dense from 0, so each is a place in pages of pointers. Any thread
+// reads these without a lock, and never looks at an entity itself, which its own thread may be deleting. Changes need
+// the segment's lock, except while several threads read a stream (see share). Entities with ids far beyond those that
+// the segment itself gives away lie in a map.
 class EntityTable {
 public:
   EntityTable() = default;
@@ -28,13 +28,14 @@ public:
     if (id >= firstFarId) return findFar(id);
     const Page* const found = page(id / pageSize);
     Entity* const entity = found ? found->entities[id % pageSize].load(std::memory_order_acquire) : nullptr;
-    // An emptied page is used again for other ids, and a reader may still hold it.
+    // A page that was emptied is used again for other ids, and this reader may still hold it. So the page's number is
+    // checked.
     return entity && found->number.load(std::memory_order_relaxed) == id / pageSize ? entity : nullptr;
   }
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
   bool enter(Entity* entity);  // false: the id is taken
-  // While it is shared, entities enter without the lock once their page is there.
+  // Between these two calls, several threads enter entities. They need no lock once the page of the id is there.
   void share();
   void endSharing();
   bool isShared(uint64 id) const { return m_bShared && id < firstFarId && page(id / pageSize); }
@@ -53,7 +54,7 @@ private:
   };
   using Slot = std::atomic<Page*>;
 
-  // Directory n has 2^n slots: the first pages are found at once, and nothing ever has to move.
+  // Directory n has 2^n slots. So the first pages are found at once, and no page ever has to move.
   static std::pair<std::size_t, std::size_t> place(uint64 pageIndex) {
     const std::size_t directory = std::bit_width(pageIndex + 1) - 1;
     return {directory, pageIndex + 1 - (1ull << directory)};
@@ -72,7 +73,7 @@ private:
   std::vector<std::unique_ptr<Page>> m_sparePages;
   std::map<uint64, Entity*> m_farEntities;
   mutable tbb::spin_rw_mutex m_farMutex;
-  std::atomic<unsigned int> m_size = 0;  // not kept while the table is shared
+  std::atomic<unsigned int> m_size = 0;  // not up to date while the table is shared
   std::atomic<bool> m_bShared = false;
 };
 

@@ -36,7 +36,7 @@ namespace Qv {
 namespace {
 constexpr const wchar_t* noStream = L"Initializing segment meta stream failed!";
 
-// A stream that ends here is damaged; reading on would fill the segment with zeros.
+// Reads a value. Throws at the end of the stream: reading on would fill the segment with zeros.
 template <class T>
 T get(const IBinaryReadStream* stream) {
   T value{};
@@ -146,7 +146,7 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
   m_pReadStream = folder ? folder->getPart(metaStreamPartName()) : nullptr;
   if (!m_pReadStream) status.addError(noStream);
   if (status.isError()) return;
-  m_pReadStream->seek(0);  // it may have been read before
+  m_pReadStream->seek(0);  // the stream may have been read before
   m_segment.userName(get<std::string>(m_pReadStream));
   m_segment.id(get<unsigned int>(m_pReadStream));
   m_segment.currentVersion(fromString(get<std::wstring>(m_pReadStream)));
@@ -167,7 +167,7 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
     m_segment.loadHighestId(nextId);
   } else if (const SegmentImpl::Positions& positions = m_segment.entityPositions(); !positions.empty()) {
     m_segment.updatePersistedHighestId(positions.back().first + 1);
-    // Otherwise references that are read before their targets would find none.
+    // A reference may be read before its target. It would become null if the target's id had never been given away.
     m_segment._resetNextAvailableId(positions.back().first);
   }
   if (version >= 5) m_segment.xSegRefTable().load(m_pReadStream);
@@ -263,7 +263,8 @@ void SegmentBinaryMetaStreamer::checkMigration(const MetaType& metaType, std::ui
 }
 
 void SegmentBinaryMetaStreamer::readPositions() {
-  getIds(m_pReadStream);  // the roots: whether an entity is one, and under which name, stands in its own record
+  // Passes over the roots, since each entity's own record tells whether it is a root, and its name.
+  getIds(m_pReadStream);
   std::size_t entities = 0;
   for (const MetaTypeRecord& record : m_segment.persistedMetaTypes()) entities += record.entityIds.size();
   m_segment.clearEntityPositions(entities);

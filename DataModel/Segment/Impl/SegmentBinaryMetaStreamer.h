@@ -11,25 +11,27 @@ class Segment;
 class SegmentImpl;
 class Status;
 
-// For one load or one save. It is written after the bulk stream, which builds the meta-type records and positions.
+// Each object serves one load or one save. The meta stream is written after the bulk stream, which builds the meta-type
+// records and positions.
 class SegmentBinaryMetaStreamer {
 public:
   explicit SegmentBinaryMetaStreamer(Segment* segment) : SegmentBinaryMetaStreamer(segment, nullptr) {}
-  SegmentBinaryMetaStreamer(Segment* segment, IBinaryWriteStream* stream);  // writes there and makes no part
+  SegmentBinaryMetaStreamer(Segment* segment, IBinaryWriteStream* stream);  // writes to that stream and makes no part
   static unsigned int currentVersion() { return 8; }
   static const std::wstring& metaStreamPartName();
 
-  // A missing part is an error in the status; data that can't be read or is too new is an exception.
+  // When the part is missing, the status has an error. Data that can't be read or is too new throws an exception.
   void load(Status& status);
-  void save(Status& status);  // a status that holds an error already leaves the part as it is
+  void save(Status& status);  // does nothing when the status already has an error
 
 private:
   void readSoftwareVersion(unsigned int legacyVersion);
   void checkStreamerVersion() const;
   void readSegmentType() const;
   void readMetaTypes();
-  void checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const;  // throws when there is none
-  void checkOlderFileIsWanted() const;                                                  // throws when it isn't
+  // Throws when there is no migration from that version.
+  void checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const;
+  void checkOlderFileIsWanted() const;  // throws when older files are refused
   void markAssetMigrating() const;
   void readPositions();
   void readMigratorNumbers() const;

@@ -25,7 +25,7 @@ namespace Qv {
 
 struct SegmentImpl::Registry {
   LockWord lock;
-  std::deque<Segment> facades;  // for ever: references may ask a segment of long ago whether it lives
+  std::deque<Segment> facades;  // never freed: references may ask a segment that closed long ago whether it lives
   std::vector<Segment*> standalone;
   std::map<std::string, Segment*> standaloneByName;  // the first of each name
   unsigned int nextStandaloneId = 0;
@@ -85,11 +85,12 @@ void SegmentImpl::enterAsset() {
   m_handle = TextCommandsContext::get()->registerPointer(UniqueString::find("segment", true), m_pInterface);
 }
 
-// A segment can't be renamed, so no save could ever store one that shares its folder.
+// Whether a save could store the segment in a folder of its own. Segments can't be renamed, so one that shares a folder
+// could never be saved.
 static bool canBeStored(const Asset* asset, const std::string& name, const SegmentType* type) {
   if (type->transient()) return true;
   std::vector<std::string> names;
-  bool hasSimilar = false;  // mostly there is none, and nothing to compare
+  bool hasSimilar = false;  // mostly there is no similar name, and nothing to compare
   for (unsigned i = 0; i < asset->segments(); ++i) {
     const std::string& other = asset->segment(i)->userName();
     if (asset->segment(i)->isTransient() || !(other.starts_with(name) || name.starts_with(other))) continue;
@@ -138,7 +139,7 @@ Segment* SegmentImpl::initializedByAddIn(SegmentImpl* segment) {
   AddIn* const addIn =
       SegmentType::isTempSegmentType(type.velkornType()) ? nullptr : AddInMgr::get()->addIn(type.addIn());
   if (!addIn) return interface;
-  Status status;  // the add-in's own affair
+  Status status;  // not looked at: failures of the add-in don't concern the segment
   if (!addIn->serverAddInInterface()) addIn->loadInterface(status, true);
   Object* const object = addIn->addInInterface();
   if (void* const p = object ? object->queryInterface(IAddInInitializeSegment::interfaceId()) : nullptr)
@@ -255,13 +256,13 @@ void SegmentImpl::_resetNextAvailableId(uint64 id) {
   uint64 next = getHighestId();
   if (id < next) return;
   passAutoSaveGate();
-  // A segment that is on disk and loaded has given away its ids already.
+  // Once an existing segment is loaded, it has given away its ids already, and nothing may raise the counter like this.
   QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || persistedVersion() < 2);
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
 }
 
-// After a load the next new entity gets the id above the stored one. Whoever goes on working after the save, without a
-// load, gives away the stored id itself.
+// The next new entity gets the id above the stored counter. The stored id itself is passed over: a program that went on
+// working after that save, without a load, has given it to an entity.
 void SegmentImpl::loadHighestId(uint64 id) {
   updatePersistedHighestId(id);
   if (id < getHighestId()) return;
@@ -277,7 +278,8 @@ uint64 SegmentImpl::highestIdToSave() const {
 }
 
 void SegmentImpl::await(uint64 id) {
-  constexpr uint64 mostNewEntities = 1 << 28;  // a reference that leads further is damaged, and must not use up the ids
+  // A larger id comes from a damaged reference, and must not use up the ids.
+  constexpr uint64 mostNewEntities = 1 << 28;
   const uint64 stored = persistedHighestId();
   if (id >= stored && id - stored < mostNewEntities && !wasGivenAway(id)) m_endOfAwaitedIds.raiseTo(id + 1);
 }
@@ -300,7 +302,7 @@ void SegmentImpl::passOverAwaitedIds() {
 
 // ---- roots ----
 
-// The names that the entity has now are noted once, before the first change. They are what an undo gives back.
+// Notes the names that the entity has now, before its first change in a transaction. An undo gives these back.
 void SegmentImpl::recordRootChange(Entity* entity) {
   if (!entity || !entity->isTransacting() || entity->isDoingUndoRedoOrAbort()) return;
   entity->transactChange(DataChange::eAll);
@@ -323,7 +325,7 @@ StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<
   StrongRef<Entity> replaced;
   if (const auto root = m_roots.find(name); root != m_roots.end()) replaced = eraseRoot(root);
   std::vector<std::string_view>& names = m_rootNames[entity->id()];
-  names.reserve(names.size() + 1);  // first: a root without its name here would outlast an abort
+  names.reserve(names.size() + 1);  // reserves first: a root whose name is missing here would outlast an abort
   const std::string& key = m_roots.emplace(name, entity).first->first;
   names.insert(std::lower_bound(names.begin(), names.end(), key), key);
   entity->m_bRoot = true;
@@ -332,14 +334,14 @@ StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<
 
 void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& name) {
   beforeChange();
-  // In a stored record an empty name means that the entity is no root.
+  // A record with an empty name says that the entity is no root.
   if (!QV_CHECK(entity, "pRootEntity") || !QV_CHECK(!name.empty(), "A root needs a name")) return;
   if (!QV_CHECK(entity->segment() == interface(), "pRootEntity->segment() == interface()")) return;
   const StrongRef<Entity> former = rootEntity(name);
   QV_CHECK(former.isNull(), "!_rootEntity(id)");
   recordRootChange(former.target());
   recordRootChange(entity.target());
-  StrongRef<Entity> replaced;  // released after the lock, which a dying entity takes
+  StrongRef<Entity> replaced;  // declared before the lock, so released after it: a dying entity takes the lock
   const ScopedLock guard(m_lock, ScopedLock::eWriter);
   replaced = setRoot(name, entity);
 }
@@ -395,7 +397,7 @@ std::vector<uint64> SegmentImpl::rootIds() const {
   std::vector<uint64> ids;
   const ScopedLock guard(m_lock, ScopedLock::eReader);
   for (const auto& [id, names] : m_rootNames)
-    if (!names.empty()) ids.push_back(id);  // there may have been no memory for the first one
+    if (!names.empty()) ids.push_back(id);  // a list is empty when there was no memory for the first name
   std::sort(ids.begin(), ids.end());
   return ids;
 }

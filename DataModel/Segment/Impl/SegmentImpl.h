@@ -30,14 +30,14 @@ class ZipFolder;
 
 class SegmentImpl : VelkornObjectsCounter<Segment>, public ScalableAllocated {
 public:
-  // A new segment, one with a stored id, a standalone one. Each gives its facade an implementation.
+  // These make a new segment, a stored segment with its id, and a standalone segment.
   static Segment* create(Asset* asset, const std::string& name, SegmentType* type);
   static Segment* create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type);
   static Segment* createStandalone(const std::string& name);
   SegmentImpl(const SegmentImpl&) = delete;
   SegmentImpl& operator=(const SegmentImpl&) = delete;
 
-  // False as soon as the segment starts to close. Any address that was once a segment's may be asked about.
+  // False as soon as the segment starts to close. The pointer may also be to a segment that was closed long ago.
   static bool isLiveSegment(const Segment* segment) {
     return segment && segment->m_bLive.load(std::memory_order_acquire);
   }
@@ -51,7 +51,7 @@ public:
   Segment* interface() const { return m_pInterface; }
   Asset* asset() const { return m_pAsset; }
   SegmentType* segmentType() const { return m_pType; }
-  // How files name the type. One that is not registered here is written back as it was read.
+  // How files name the segment's type. A type that is not registered here is written back as it was read.
   struct StoredType {
     std::string identifier, addIn;
     std::uint32_t kind = SegmentType::eUnknown;
@@ -61,15 +61,15 @@ public:
   }
   bool isTypeKnown() const { return m_unknownType.identifier.empty(); }
   void unknownType(StoredType type) { m_unknownType = std::move(type); }
-  // Whether the segment is alive, and the object is the segment, its asset or its document.
+  // Whether the segment is alive, and `object` is the segment itself, its asset or its document.
   static bool isOrLiesIn(const Segment* segment, const void* object);
   unsigned int id() const { return m_id; }
-  void id(unsigned int id) { m_id = id; }  // as stored
+  void id(unsigned int id) { m_id = id; }  // sets the stored id
   unsigned int sessionWideID() const { return m_handle; }
   const std::string& userName() const { return m_userName; }
-  void userName(const std::string& name) { m_userName = name; }  // as stored
+  void userName(const std::string& name) { m_userName = name; }  // sets the stored name
   const std::wstring& uniqueName();
-  void uniqueName(const std::wstring& name) { m_uniqueName = name; }  // its folder has been renamed
+  void uniqueName(const std::wstring& name) { m_uniqueName = name; }  // called when its folder has been renamed
   std::wstring toString() const;
   bool isTransient() const { return m_bTransient; }
   bool isTransactable() const { return m_bTransactable; }
@@ -88,15 +88,15 @@ public:
   SegmentTestor* segmentTestor() const { return m_pSegmentTestor; }
   void setSegmentTestor(SegmentTestor* testor) { m_pSegmentTestor = testor; }
 
-  // Comes before each write to the segment's entities or roots, and before any lock: it passes the auto-save gate and
-  // marks the asset for the next backup.
+  // Call this before each write to the segment's entities or roots, and before any lock is taken. It passes the
+  // auto-save gate and marks the asset for the next backup.
   void beforeChange() const;
 
   // Entities
-  void _add(Entity* entity);                   // a new one, under the id that it has taken
-  void _addAndResetHighestId(Entity* entity);  // one with an id of its own; the next id is above it
+  void _add(Entity* entity);                   // a new entity, which has taken its id already
+  void _addAndResetHighestId(Entity* entity);  // an entity with a given id; the next id is above it
   void _remove(Entity* entity);
-  class ParallelEntering {  // for the time in which several threads make stored entities
+  class ParallelEntering {  // the scope in which several threads make stored entities
   public:
     explicit ParallelEntering(SegmentImpl& segment) : m_entities(segment.m_entities) { m_entities.share(); }
     ~ParallelEntering() { m_entities.endSharing(); }
@@ -107,16 +107,17 @@ public:
     EntityTable& m_entities;
   };
   Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
-  // Shows the entity, or null, while no other thread can free it; `use` must not make or release any.
+  // Calls `use` with the entity, or with null. No other thread can free the entity meanwhile, and `use` must not make
+  // or release entities.
   void withEntity(uint64 id, const std::function<void(Entity*)>& use) const;
-  // Also for a segment that another thread works on. Null without an entity, and for one that is just being made.
+  // May also be asked while another thread works on the segment. Null when there is no such entity, or when it is just
+  // being made.
   const EntityMetaType* metaTypeOf(uint64 id) const;
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
   static bool isStorableId(uint64 id) { return id < 1ull << 63; }  // a larger id or counter in a file means damage
-  // Called for each entity once it is constructed, since only then its class is known. The segment remembers the
-  // entities whose class wants a call before saves, so that a backup need not look at each one while the UI thread
-  // waits.
+  // Called for each entity once it is constructed, since its class is known only then. The segment remembers entities
+  // whose class wants a call before saves. So a backup need not look at each entity while the UI thread waits.
   void noteComplete(const Entity* entity);
   void entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const;
   uint64 _getAndIncrementNextAvailableId() {
@@ -125,19 +126,20 @@ public:
   }
   uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
   void _resetNextAvailableId(uint64 id);
-  // Another document may have been saved with a later version of this segment's file, and name entities that this
-  // version has never had. Their ids are awaited: no new entity gets one of them, and references to them stay as they
-  // are stored.
+  // Another document may have been saved with a later version of this segment's file. Then it may name entities that
+  // this version has never had. Their ids are awaited: no new entity gets such an id, and references to them stay as
+  // they are stored.
   void await(uint64 id);  // an id that a file names; no effect if it was given away
   bool isAwaited(uint64 id) const;
   bool awaitsAny() const { return m_endOfAwaitedIds.get() != 0; }
   void loadHighestId(uint64 id);
-  uint64 highestIdToSave() const;  // the loaded one, until a new entity gets an id
+  uint64 highestIdToSave() const;  // the stored counter, until a new entity gets an id
   uint64 persistedHighestId() const { return m_stored.highestId.get(); }
   void updatePersistedHighestId(uint64 id) { m_stored.highestId.raiseTo(id); }
   uint64 backedUpHighestId() const { return m_backedUpHighestId.load(std::memory_order_relaxed); }
 
-  // Roots. The first two record the change; the last two are for undo, redo and abort, which restore recorded names.
+  // Roots. The first two functions record the change. The last two are for undo, redo and abort, which restore recorded
+  // names.
   void addRoot(const StrongRef<Entity>& entity, const std::string& name);
   void removeRoot(const std::string& name);
   StrongRef<Entity> rootEntity(const std::string& name) const;
@@ -154,23 +156,25 @@ public:
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
   void buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& entities, const std::set<ValueMetaType*>& valueTypes);
   void clearPersistedMetaTypes();
-  unsigned int addPersistedMetaType(MetaTypeRecord record);             // its index: the next one
+  unsigned int addPersistedMetaType(MetaTypeRecord record);             // answers the index of the record
   unsigned int persistedMetaTypeIndex(const MetaType* metaType) const;  // 0: none
   bool isValidPersistedMetaTypeIndex(unsigned int index) const {
     return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_stored.metaTypes.size();
   }
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_stored.metaTypes; }
-  void findEntityMetaTypes();                                       // for the records, before a bulk stream is read
-  bool storesOlderTypes() const { return m_stored.hasOlderTypes; }  // older ones than now; known from then on
-  static MetaType* findStoredType(const MetaTypeRecord& record);    // loads its add-in if need be; null: unknown
+  void findEntityMetaTypes();  // for the records; call it before a bulk stream is read
+  // Older versions of types than the present ones; known after findEntityMetaTypes.
+  bool storesOlderTypes() const { return m_stored.hasOlderTypes; }
+  static MetaType* findStoredType(const MetaTypeRecord& record);  // loads its add-in if need be; null: unknown
   bool storesMetaType(const std::string& identifier) const;
   UnknownTypes& unknownTypes() { return m_unknownTypes; }
   std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
-  bool hadUnknownBase(const MetaType* metaType) const;  // an older version of the class, or of a base, derived from one
+  // Whether an older version of the class, or of one of its bases, derived from an unknown class.
+  bool hadUnknownBase(const MetaType* metaType) const;
 
-  // Where the entities' records start in the binary bulk stream, and those of their core base classes.
+  // Where each entity's record starts in the binary bulk stream, and where the data of its core base classes starts.
   using Positions = StoredSegment::Positions;
   void setEntityPosition(uint64 id, uint64 position) { setPosition(m_stored.entityPositions, id, position); }
   void setCommonDataPosition(uint64 id, uint64 position) { setPosition(m_stored.commonDataPositions, id, position); }
@@ -180,7 +184,7 @@ public:
   const Positions& commonDataPositions() const { return m_stored.commonDataPositions; }
   void clearEntityPositions(std::size_t expected = 0);
 
-  // What the meta stream carries besides
+  // Further data of the meta stream
   std::vector<boost::uuids::uuid>& previousSavedVersions() { return m_stored.previousVersions; }
   boost::uuids::uuid currentVersion() const { return m_stored.currentVersion; }
   void currentVersion(const boost::uuids::uuid& version) { m_stored.currentVersion = version; }
@@ -194,7 +198,8 @@ public:
   }
   uint64 bulkSize() const { return m_stored.bulkSize; }
 
-  // Migration. The numbers are one above those of the migrators that the stored data has seen, by module.
+  // Migration. For each module there is the number of the last migrator that the stored data has been through, plus
+  // one.
   const MaxMigratorNumbers& persistedMaxMigratorNumbers() const { return m_persistedMaxMigratorNumbers; }
   void clearPersistedMaxMigratorNumbers() { m_persistedMaxMigratorNumbers.clear(); }
   void setPersistedMaxMigratorNumber(const std::string& module, unsigned int number) {
@@ -205,19 +210,21 @@ public:
   bool isMigrated() const { return m_bMigrated; }
   void markMigrated();
   void clearMigrated() { m_bMigrated = false; }
-  bool isBehind() const;  // it is migrating, or its type has migrators that the stored data has not seen
+  // Whether the segment is migrating, or its type has migrators that the stored data has not been through.
+  bool isBehind() const;
   void prepareSegmentMigrators();
   SegmentMigrator* segmentMigrator(const std::string& name);
   void segmentMigrateIfNeed(Status& status);
-  bool acceptMigration();  // when the whole load has succeeded: sets the marks and numbers; true if it was migrated
+  // Call it when the whole load has succeeded; sets the marks and numbers, and answers whether data was migrated.
+  bool acceptMigration();
   void clearSegmentMigrators();
   MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
   void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);
   void unregisterMigrationHelper(void* instance, MetaType* metaType);
   void clearMigrationHelpers();
 
-  // Passive references of other segments that were read before this one was loaded. Their targets' classes are tested
-  // when it is.
+  // Passive references of other segments that were read before this segment was loaded. The load of this segment then
+  // tests the classes of their targets.
   struct UncheckedRef {
     PassiveRef<Entity> owner;
     uint64 targetId;
@@ -233,7 +240,7 @@ public:
     Segment* targetSegment;
     uint64 targetId;
     bool isStrong;
-    bool isNull;  // it was written as null, since the target would not be found
+    bool isNull;  // true when the reference was written as null, since its target would not be found
   };
   void addWrittenForeignRef(const ForeignRef& ref);  // on any thread
   std::vector<ForeignRef> takeWrittenForeignRefs() { return std::exchange(m_writtenForeignRefs, {}); }
@@ -243,25 +250,25 @@ public:
   bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
 
   // Loading and saving
-  void loadMeta(Status& status);  // data that can't be read is an exception as well
+  void loadMeta(Status& status);  // throws for data that can't be read
   void loadBulk(Status& status);  // after a failure the segment has no entities
   void unloadBulk();
   void save(Status& status);
-  // For files outside the package; what the segment knows of its own streams stays. The first reads what a save with
-  // a SegmentTestor wrote, into a segment without entities, which has none after a failure either.
+  // These read and write files outside the package, and keep what the segment knows of its own streams. loadFromFile
+  // reads a file that was saved with a SegmentTestor. The segment must have no entities, and has none after a failure.
   void loadFromFile(const std::wstring& path, bool withEntities, Status& status);
   void saveToSimpleFile(const std::wstring& path, bool binary, bool append, Status& status);  // both streams in a row
   bool isBinary() const;
-  bool isStoredInBinary();  // what there is to load, whatever the next save writes
+  bool isStoredInBinary();  // the form of the stored streams, whichever the next save writes
   void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }
   // The folder of both streams
-  const ZipFolder* storedFolder();  // where they are read; null: nothing is stored
-  ZipFolder* streamFolder();        // where they are written; null: there is none, which has been reported
+  const ZipFolder* storedFolder();  // the folder from which the streams are read; null when nothing is stored
+  ZipFolder* streamFolder();  // the folder to which the streams are written; null, after an alert, when there is none
 
   // Closing
   void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities
-  void releaseEntities();                            // roots and held ones; nothing counts as loaded any more
-  static void releaseEntities(const std::vector<Segment*>& segments);  // also those that only hold each other
+  void releaseEntities();  // lets go of roots and held entities; then nothing counts as loaded any more
+  static void releaseEntities(const std::vector<Segment*>& segments);  // also entities that only hold each other
   bool close();
   bool discard();  // closes a segment that no other asset has seen yet
 
@@ -270,7 +277,7 @@ private:
   static Registry& registry();
   SegmentImpl(Asset* asset, const std::string& name, SegmentType* type);
   ~SegmentImpl();
-  // A backup exchanges m_stored for its own while it writes.
+  // While a backup writes, m_stored is the backup's own. So whoever needs the segment's passes the gate first.
   void passAutoSaveGate() const {
     if (AutoSaveGate::isAnythingLent() && m_pAsset) AutoSaveGate::pass(m_pInterface->document());
   }
@@ -317,11 +324,11 @@ private:
   EntityEventSource m_entityEventSource;
   SegmentDataLoader* m_pSegmentDataLoader = nullptr;
   SegmentTestor* m_pSegmentTestor = nullptr;
-  MigratorTable* m_pSegmentMigrators = nullptr;                      // owned, from the load to the end of the migration
+  MigratorTable* m_pSegmentMigrators = nullptr;  // owned; set from the load to the end of the migration
   std::atomic<MigrationHelperTable*> m_pMigrationHelpers = nullptr;  // owned; made for the first helper
   MigrationStateValidator* m_pMigrationStateValidator = nullptr;
 
-  // Changed under the lock word; the table and the counters are read without it.
+  // These are changed under the lock word. The table and the counters are read without it.
   mutable LockWord m_lock;
   EntityTable m_entities;
   std::atomic<uint64> m_nextAvailableId = 0;
@@ -329,12 +336,13 @@ private:
   RisingId m_endOfAwaitedIds;
   std::vector<std::pair<uint64, uint64>> m_passedOverIds;  // ranges: the first id, and the one after the last
   Roots m_roots;
-  std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;  // the keys of m_roots by entity id, sorted
+  // For each entity id the keys of m_roots, sorted.
+  std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;
   std::vector<StrongRef<Entity>> m_heldEntities;
   std::set<uint64> m_idsAskingForPreSave;
   std::vector<UncheckedRef> m_uncheckedRefs;
 
-  // Written only by the one thread that saves or loads the segment
+  // Only the one thread that saves or loads the segment writes these.
   StoredSegment m_stored{m_pInterface};
   std::vector<ForeignRef> m_writtenForeignRefs;
   std::set<std::wstring> m_awaitedAssets;

@@ -1,4 +1,4 @@
-// The end of a segment: what it keeps alive is released, and what still lives then has leaked.
+// The end of a segment: it releases what it keeps alive. Entities that still live then have leaked.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetSubType.h"
@@ -38,7 +38,7 @@ void logReferrers(Segment* segment, const std::vector<Entity*>& leaking) {
   if (segment->asset()) logReffingAssets(segment);
   const std::set<StrongRef<Entity>> targets(leaking.begin(), leaking.end());
   XSegRefsVisitorContext context(segment, targets);
-  context.interestedInPassiveRefs(false);  // they keep nothing alive, and a closing segment is gone for them
+  context.interestedInPassiveRefs(false);  // they keep nothing alive, and find nothing in a closing segment
   XDocRefsVisitor visitor(context, /*observers*/ false, /*perTarget*/ false);
   visitor.calculate();
   std::wstring report;
@@ -65,8 +65,8 @@ void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
   m_heldEntities.push_back(entity);
 }
 
-// An entity looks into the segment when it dies. So it must die after the lock is released, and while no container is
-// half changed.
+// An entity looks into its segment when it dies. So these entities must die after the lock is released, and when all
+// containers are whole again.
 void SegmentImpl::dropEntities() {
   clearSegmentMigrators();
   clearMigrationHelpers();
@@ -88,8 +88,8 @@ void SegmentImpl::releaseEntities() {
   m_bMetaLoaded = m_bBulkLoaded = m_bBulkLoading = false;
 }
 
-// Entities that own each other in a circle would outlive their roots. A damaged file can hold some, and no application
-// could end them.
+// Also ends entities that own each other in a circle, which would outlive their roots. A damaged file can hold some,
+// and no application could end them.
 void SegmentImpl::releaseEntities(const std::vector<Segment*>& segments) {
   for (const Segment* const segment : segments) segment->impl()->releaseEntities();
   std::vector<Entity*> left;
@@ -149,9 +149,11 @@ void SegmentImpl::reportLeaks() const {
   for (const auto& [name, count] : largest) message += formatText(std::wstring(L"\r\n%1% x %2%"), count, name);
   message += L"\r\nMore info on the leaking entities is dumped to the App log file";
   QV_ALERT(message);
-  if (OS::platformIsUIThread()) logReferrers(m_pInterface, entities);  // other documents belong to that thread
+  // LogReferrers looks into other documents, which only the UI thread may do.
+  if (OS::platformIsUIThread()) logReferrers(m_pInterface, entities);
 
-  // Leaves out entities that others of them own, since they would go with their owners. A long list helps nobody.
+  // Lists only entities that no other leaked entity owns, since the rest would go with their owners. A long list helps
+  // nobody, so it is cut.
   if (entities.size() > 1000) entities.resize(1000);
   std::set<const Entity*> owned;
   for (Entity* const current : entities) {

@@ -32,7 +32,7 @@ unsigned int SegmentImpl::addPersistedMetaType(MetaTypeRecord record) {
   return index;
 }
 
-// The records name the present base types, which the member sets know.
+// Adds records of the type and of its base types. The base types are the present ones, which the member sets know.
 unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* metaType) {
   const MemberSet* const memberSet = memberSetOf(metaType);
   MetaType* const base = memberSet && memberSet->base() ? memberSet->base()->meta() : nullptr;
@@ -46,7 +46,8 @@ unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* metaType) {
   return index;
 }
 
-// Types get their indices in the order in which they turn up, each before those of its base types that are new.
+// Makes the records of all types. A type gets its index when it turns up first, before the indices of its new base
+// types.
 void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& entities,
                                        const std::set<ValueMetaType*>& valueTypes) {
   QV_CHECK(!m_bStandalone);
@@ -81,7 +82,7 @@ bool SegmentImpl::storesMetaType(const std::string& identifier) const {
   return m_stored.metaTypeIndices.contains(UniqueString::find(identifier, /*create*/ false));
 }
 
-// An add-in may register its types only when it is loaded.
+// Finds the type, and loads its add-in if need be, since an add-in may register its types only when it is loaded.
 MetaType* SegmentImpl::findStoredType(const MetaTypeRecord& record) {
   if (MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier)) return metaType;
   AddIn* const addIn = AddInMgr::get()->addIn(record.addInIdentifier);
@@ -136,7 +137,8 @@ SegmentImpl::Positions::const_iterator findPosition(const SegmentImpl::Positions
 }
 }
 
-// Streams write and list them by ascending id, so they nearly always go to the end. The first position of an id stays.
+// Notes the first position of an id, and ignores later ones. The ids mostly come in ascending order, so a position
+// nearly always goes to the end.
 void SegmentImpl::setPosition(Positions& positions, uint64 id, uint64 position) {
   if (positions.empty() || positions.back().first < id) {
     positions.emplace_back(id, position);
@@ -160,7 +162,7 @@ uint64 SegmentImpl::commonDataPosition(uint64 id) const {
 void SegmentImpl::clearEntityPositions(std::size_t expected) {
   for (Positions* const positions : {&m_stored.entityPositions, &m_stored.commonDataPositions}) {
     positions->clear();
-    positions->reserve(expected);  // what stays unused is never touched
+    positions->reserve(expected);  // the part that stays unused costs no memory
   }
 }
 }

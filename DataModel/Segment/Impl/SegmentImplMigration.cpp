@@ -33,7 +33,8 @@ void SegmentImpl::unregisterMigrationHelper(void* instance, MetaType* metaType) 
   if (MigrationHelperTable* const table = m_pMigrationHelpers) table->take(instance, metaType);
 }
 
-// Entities that end with a helper unregister their own, and find no table then.
+// Takes the table away first. Entities that end with a helper unregister their own helpers, and must find no table
+// then.
 void SegmentImpl::clearMigrationHelpers() { delete m_pMigrationHelpers.exchange(nullptr); }
 
 // ---- migrators ----

@@ -34,7 +34,8 @@
 #include <algorithm>
 
 namespace Qv {
-// A save describes its streams anew. When it fails or goes to another place, what is known of the package comes back.
+// Gives a save a new description of the segment's streams to fill in. At the end of the scope the description of the
+// package comes back, unless the save has succeeded and written to the package.
 class SegmentImpl::ExchangedStored {
 public:
   explicit ExchangedStored(SegmentImpl& segment)
@@ -65,7 +66,8 @@ bool SegmentImpl::isStoredInBinary() {
   return !folder || !folder->getPart(XmlMetaStream::metaStreamPartName());
 }
 
-// Never the folder that a save context writes to, since the segment may be loaded during that save.
+// The folder from which the segment is read. That is never the folder to which a save context writes, since the segment
+// may be loaded during that save.
 const ZipFolder* SegmentImpl::storedFolder() {
   if (m_pSegmentTestor) return streamFolder();
   const ZipFolder* const folder = m_pAsset->impl()->packageAssetFolder();
@@ -150,7 +152,7 @@ void SegmentImpl::loadBulk(Status& status) {
   reportLoadError(scope, L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_BULKSTREAM, loading.toString());
 }
 
-// The asset must be loaded anew before it is used again.
+// Drops the entities. The asset must be loaded anew before it is used again.
 void SegmentImpl::unloadBulk() {
   if (QV_CHECK(!m_bStandalone) && QV_CHECK(m_bExistsOnDisk) && QV_CHECK(m_bMetaLoaded) && QV_CHECK(m_bBulkLoaded))
     releaseEntities();
@@ -208,7 +210,8 @@ void SegmentImpl::save(Status& status) {
 
 void SegmentImpl::saveBinary(Status& status) {
   BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
-  if (status.isError() && m_pAsset->isAutoSaving()) return;  // somebody may be waiting at the gate
+  // A backup may have been stopped for somebody who waits at the gate.
+  if (status.isError() && m_pAsset->isAutoSaving()) return;
   m_stored.xSegRefTable.purgeUnused();
   SegmentBinaryMetaStreamer(m_pInterface).save(status);
   deleteParts({XmlMetaStream::metaStreamPartName(), XmlBulkStream::bulkStreamPartName()}, status);
@@ -240,11 +243,12 @@ void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Stat
   {
     const ExchangedStored stored(*this);
     SegmentTestor testor(m_pInterface, path, /*load*/ true);
-    testor.refuseOlderFiles();  // their entities would ask for migrators, which only the load of an asset makes
+    // Entities of older versions would ask for migrators, but only the load of an asset makes these.
+    testor.refuseOlderFiles();
     if (isBinary() && !testor.zipPackage()) status.addError(formatText(L"The file \"%1%\" holds no segment.", path));
     catchInto(status, L"Got an unknown exception when loading segment.", [&] {
       if (!status.isError()) loadMeta(status);
-      m_id = id;  // the asset and its other segments know this one by it
+      m_id = id;  // the asset and its other segments know the segment by this id
       if (withEntities && !status.isError()) SegmentDataLoader({m_pInterface}, /*multiThreaded*/ false).load(status);
     });
   }

@@ -1,5 +1,5 @@
 #pragma once
-// What users read when a stored segment is of a version that can't be opened.
+// The messages for users when a stored segment is of a version that can't be opened.
 #include <cstdint>
 #include <string>
 #include <utility>
@@ -11,7 +11,7 @@ class SegmentImpl;
 
 using VersionDetails = std::vector<std::pair<const wchar_t*, std::wstring>>;  // a pattern with "%1%", and its value
 
-// Both throw. The code of a newer file ends with the software version that saved it.
+// Both throw. For a newer file, the error code ends with the software version that saved it.
 [[noreturn]] void refuseVersion(std::wstring message, const VersionDetails& details, const std::string& code);
 [[noreturn]] void refuseNewerVersion(const wchar_t* message, const VersionDetails& details, const SegmentImpl& segment);
 

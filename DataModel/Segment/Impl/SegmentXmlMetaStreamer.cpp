@@ -15,7 +15,7 @@ namespace Qv {
 namespace {
 using Names = XmlMetaStream;
 
-// Each id with a hyphen behind it.
+// Writes each id with a hyphen behind it.
 std::string toText(const std::vector<uint64>& ids) {
   std::string text;
   for (const uint64 id : ids) text += std::to_string(id) + '-';
@@ -83,7 +83,7 @@ void SegmentXmlMetaStreamer::save(Status& status) {
 
 // ---- loading ----
 
-// Whether an entity is a root, and under which name, stands in its own record.
+// The list of roots is not read, since each entity's own record tells whether it is a root, and its name.
 void SegmentXmlMetaStreamer::load(Status& status) {
   XmlMetaStream stream(m_pSegment, /*isReading*/ true, nullptr);
   stream.initialize(status);
@@ -103,7 +103,7 @@ void SegmentXmlMetaStreamer::load(Status& status) {
   for (const XMLNode& version : node.child(Names::previousSavedVersionsKey()).getChildren())
     m_segment.previousSavedVersions().push_back(fromString(version.narrowText()));
   readMetaTypes(node.child(Names::persistedMetaTypeRecordsKey()));
-  m_segment.xSegRefTable().xSegRefItems({});  // references tell their place themselves
+  m_segment.xSegRefTable().xSegRefItems({});  // in XML each reference tells its place itself
   const uint64 nextId = get(node, Names::highestIdAttr()).asUint64();
   if (!SegmentImpl::isStorableId(nextId)) throwCorrupt("next entity id");
   m_segment.loadHighestId(nextId);

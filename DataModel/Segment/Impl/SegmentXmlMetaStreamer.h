@@ -8,15 +8,16 @@ class Segment;
 class Status;
 class XMLNode;
 
-// For one load or one save. It is written after the bulk stream, which builds the meta-type records.
+// Each object serves one load or one save. The meta stream is written after the bulk stream, which builds the meta-type
+// records.
 class SegmentXmlMetaStreamer {
 public:
   explicit SegmentXmlMetaStreamer(Segment* segment) : SegmentXmlMetaStreamer(segment, nullptr) {}
-  SegmentXmlMetaStreamer(Segment* segment, IXmlWriteStream* stream);  // writes there and makes no part
+  SegmentXmlMetaStreamer(Segment* segment, IXmlWriteStream* stream);  // writes to that stream and makes no part
   static unsigned int currentVersion() { return 1; }
 
-  // A missing part is an error in the status; data that can't be read or is of another version is an exception, since
-  // nothing migrates in this form.
+  // When the part is missing, the status has an error. Data that can't be read throws an exception, and so does data of
+  // another version, since XML can't be migrated.
   void load(Status& status);
   void save(Status& status);
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 namespace Qv {
-// An entity id that other threads may read while it rises, and that is copied like a number.
+// An entity id that only rises. Other threads may read it meanwhile, and it is copied like a number.
 class RisingId {
 public:
   RisingId() = default;
@@ -32,13 +32,14 @@ private:
 };
 
 // What a segment's streams in the package hold besides its entities. Later saves and references of other segments need
-// it as the package has it. So whoever writes or reads streams elsewhere puts another one in its place for that time.
+// it as the package has it. So whoever writes or reads streams elsewhere exchanges this object for another one
+// meanwhile.
 struct StoredSegment {
   using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
 
   explicit StoredSegment(Segment* segment) : xSegRefTable(segment) {}
-  // What a save begins with: references keep their keys, and no id is given away twice. The save makes all the rest
-  // anew.
+  // What the next save begins with: it keeps the keys of references, and the counter, so that no id is given away
+  // twice. The save makes all the rest anew.
   StoredSegment next() const {
     StoredSegment next(xSegRefTable.owningSeg());
     next.xSegRefTable = xSegRefTable;
@@ -55,11 +56,12 @@ struct StoredSegment {
   std::vector<boost::uuids::uuid> previousVersions;
   std::vector<MetaTypeRecord> metaTypes;
   std::unordered_map<const UniqueString*, unsigned int> metaTypeIndices;
-  bool hasOlderTypes = false;  // older versions of types than the present ones; known once the entities have been read
+  // Older versions of types than the present ones; known after SegmentImpl::findEntityMetaTypes.
+  bool hasOlderTypes = false;
   Positions entityPositions;
   Positions commonDataPositions;
   RisingId highestId;
   XSegRefTable xSegRefTable;
-  uint64 bulkSize = 0;  // of the binary bulk stream as last loaded
+  uint64 bulkSize = 0;  // the size of the binary bulk stream when it was last loaded
 };
 }

@@ -12,7 +12,8 @@
 
 namespace Qv {
 namespace {
-// Files name a type only by its identifier, so its base and its add-in help to recognise it.
+// Describes a type that isn't known here. Files name it only by its identifier, so its base and its add-in help users
+// to recognise it.
 std::wstring describe(const UniqueString* identifier, const std::vector<MetaTypeRecord>& records) {
   std::string text = identifier->name();
   const auto record = std::find_if(records.begin(), records.end(),
@@ -25,7 +26,8 @@ std::wstring describe(const UniqueString* identifier, const std::vector<MetaType
 }
 }
 
-// What a file outside the package holds is copied into the asset. Nothing could keep there what is unknown.
+// Whether the segment reads a file outside the package. What that holds is copied into the asset, which can't keep data
+// of an unknown type: so such data is an error.
 bool UnknownTypes::isFromOutside() const { return m_pSegment->impl()->segmentTestor(); }
 
 void UnknownTypes::add(const UniqueString* identifier) {

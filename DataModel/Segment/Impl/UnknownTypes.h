@@ -1,6 +1,6 @@
 #pragma once
-// What a segment's load leaves out because its type is unknown. A file of a newer version looks like one with a class
-// that is gone, so no save may write the asset, unless RetiredClasses names it.
+// Data that a segment's load leaves out because its type is unknown. The type may belong to a newer version, or its
+// class may be gone: a file doesn't tell which. So no save may write the asset, unless RetiredClasses names the type.
 #include "Platform/Base/UniqueString.h"
 
 #include <map>
@@ -14,12 +14,12 @@ class UnknownTypes {
 public:
   explicit UnknownTypes(const Segment* segment) : m_pSegment(segment) {}
   void add(const UniqueString* identifier);  // once for each object; on any thread
-  void report(Status& status);               // each type, with a warning or an error; forgets them
+  void report(Status& status);               // adds a warning or an error for each type, and forgets them
 
 private:
   bool isFromOutside() const;
   const Segment* const m_pSegment;
-  std::mutex m_mutex;  // guards the one below
+  std::mutex m_mutex;  // guards the objects
   std::map<const UniqueString*, unsigned int> m_objects;
 };
 }

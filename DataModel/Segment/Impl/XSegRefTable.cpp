@@ -69,7 +69,7 @@ void XSegRefTable::renameLink(const std::wstring& name, const std::wstring& newN
     if (item.m_linkName == name) item.m_linkName = newName;
 }
 
-// Some items name only the link, which knows the version of its document.
+// Fills in the document when an item names only the link. The link knows the version of its document.
 void XSegRefTable::completeDocument(const std::wstring& linkName, std::wstring& guid, std::wstring& urn) const {
   const std::shared_ptr<LinkInfo> link = urn.empty() ? findLink(linkName) : nullptr;
   if (!link) return;
@@ -94,7 +94,8 @@ bool XSegRefItem::operator==(const XSegRefItem& other) const {
   return m_strTargetDocGuid == other.m_strTargetDocGuid && m_strTargetDocUrn == other.m_strTargetDocUrn;
 }
 
-// A new version of the linked document must not change the key that records hold already: hence the reduced one.
+// A new version of the linked document must not change a key that records hold already. So items with a link, or in the
+// own document, have the reduced key, which leaves the version out.
 uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid,
                                const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid,
                                unsigned int targetSegId) {
@@ -109,7 +110,8 @@ uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring&
     key = reducedKey(item);
   }
   XSegRefItem& found = m_items.emplace(key, item).first->second;
-  if (found.m_linkName != linkName) found = item;  // A renamed link has left the key of its former name to another.
+  // The key is left over from another link that had this name before it was renamed.
+  if (found.m_linkName != linkName) found = item;
   found.m_bUsed = true;
   if (!found.m_linkName.empty() && found.m_strTargetDocGuid.empty() && found.m_strTargetDocUrn.empty()) {
     found.m_strTargetDocGuid = targetDocGuid;
@@ -124,7 +126,7 @@ bool XSegRefTable::item(uint64 key, std::wstring& linkName, std::wstring& target
   const auto found = m_items.find(key);
   if (found == m_items.end()) return false;
   const XSegRefItem item = found->second;
-  guard.release();  // A lookup in repair mode may rename the link.
+  guard.release();  // released first, since a lookup in repair mode may rename the link
   linkName = findLink(item.linkName()) ? item.linkName() : std::wstring();
   targetDocGuid = item.strTargetDocGuid();
   targetDocUrn = item.strTargetDocUrn();

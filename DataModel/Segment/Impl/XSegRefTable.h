@@ -1,5 +1,6 @@
 #pragma once
-// Where the entities live that a stored segment refers to in other assets. Records name an item by its key.
+// The places to which a stored segment refers in other segments, assets and documents. Records name each place by its
+// key.
 #include "Platform/Objects/Locks.h"
 #include "Platform/Streams/Streams.h"
 
@@ -22,7 +23,8 @@ public:
   const std::wstring& strTargetAssetGuid() const { return m_strTargetAssetGuid; }
   unsigned int targetSegId() const { return m_targetSegId; }
   bool isUsed() const { return m_bUsed; }
-  bool operator==(const XSegRefItem& other) const;  // a link stands for its document, whatever version that has
+  // Items with the same link are equal, whatever version its document has.
+  bool operator==(const XSegRefItem& other) const;
 
 private:
   friend class XSegRefTable;
@@ -31,7 +33,7 @@ private:
   std::wstring m_strTargetDocUrn;
   std::wstring m_strTargetAssetGuid;
   unsigned int m_targetSegId;
-  bool m_bUsed = true;  // by a record of the running save
+  bool m_bUsed = true;  // whether a record of the running save uses the item
 };
 
 class XSegRefTable {
@@ -40,7 +42,7 @@ public:
   explicit XSegRefTable(Segment* owner) : m_pOwner(owner) {}
   XSegRefTable(const XSegRefTable& other) : m_pOwner(other.m_pOwner), m_items(other.m_items) {}
   XSegRefTable(XSegRefTable&& other) noexcept : m_pOwner(other.m_pOwner), m_items(std::move(other.m_items)) {}
-  XSegRefTable& operator=(XSegRefTable other) noexcept {  // the owner stays
+  XSegRefTable& operator=(XSegRefTable other) noexcept {  // keeps its owner
     m_items.swap(other.m_items);
     return *this;
   }
@@ -51,14 +53,16 @@ public:
 
   uint64 findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid, const std::wstring& targetDocUrn,
                    const std::wstring& targetAssetGuid, unsigned int targetSegId);
-  // False for an unknown key; the results stay as they were. The name of a link that the document lacks reads as empty.
+  // Finds the item of a key. False for an unknown key, and the results stay as they were. When the document lacks the
+  // link, its name reads as empty.
   bool item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
             std::wstring& targetAssetGuid, unsigned int& targetSegId) const;
-  // Among the links that the segment is read or written with, also the transient ones; null when there is none.
+  // Finds the link of that name among those with which the segment is read or written, also transient ones. Null when
+  // there is none.
   std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;
   void renameLink(const std::wstring& name, const std::wstring& newName);  // the keys stay
-  void resetUsed();                                                        // before a save
-  void purgeUnused();                                                      // after it
+  void resetUsed();                                                        // call it before a save
+  void purgeUnused();                                                      // call it after a save
 
   void load(const IBinaryReadStream* stream);
   void save(IBinaryWriteStream* stream) const;

@@ -63,7 +63,7 @@ TextCommandResult TextCmdSegmentAddRoot::onExecute(const TextCommandParameters& 
   const StrongRef<Entity> entity = Utility::entityToChange(parameters);
   const std::string name = ToHString(parameters[1]);
   if (entity->segment()->rootEntity(name)) return {1, L"Root with the given name already exists"};
-  // A file keeps one name for each root, so the save would drop this one or the other.
+  // A file keeps only one name for each root, so a save would drop one of the two.
   if (entity->hasRootNames() && !entity->segment()->isTransient()) return {1, L"The passed entity is a root already"};
   entity->segment()->addRoot(entity, name);
   Utility::markChanged(entity->asset());
@@ -106,7 +106,7 @@ TextCommandResult TextCmdSegmentDeleteTransientStandalone::onExecute(const TextC
   if (!segment) return {1, L"No Standalone Segment with that name exists"};
   if (const std::wstring refusal = Occupation::refusal(Occupation::eCloseSegment, segment); !refusal.empty())
     return {1, refusal};
-  segment->close();  // it has lost its name and its handle also when entities leak
+  segment->close();  // it loses its name and its handle even if entities leak
   return {0, L"1"};
 }
 

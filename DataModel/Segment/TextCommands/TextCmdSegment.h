@@ -1,6 +1,6 @@
 #pragma once
-// The commands of the groups "Segment" and "SegmentTypes". Some name a segment by its handle or take the current one;
-// the "default segment" of the others is the one that SegmentFinder finds.
+// The commands of the groups "Segment" and "SegmentTypes". Some name a segment by its handle, or take the current one.
+// The others work on the "default segment", which SegmentFinder finds.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {

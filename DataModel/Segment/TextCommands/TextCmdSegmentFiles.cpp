@@ -35,8 +35,8 @@ TextCommandResult TextCmdSegmentSave::onExecute(const TextCommandParameters& par
   return Utility::resultOf(status);
 }
 
-// The file's entities bring their ids along, so the segment must have none, nor get any back by an abort or an undo.
-// Only the settings of a new document make room for those in the file.
+// Entities come from the file with their ids. So the segment must have no entities, and must not get any back by an
+// abort or an undo. The settings of a new document are an exception: they make room for those in the file.
 TextCmdSegmentLoad::TextCmdSegmentLoad()
     : TextCommand(L"Segment", L"Load", L"[path] [/Meta] [/Bulk] Loads the XML file into the default segment.") {}
 
@@ -54,7 +54,7 @@ TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& par
   const bool withEntities = parameters.hasFlag(L"Bulk");
   if (!withEntities && !parameters.hasFlag(L"Meta")) return {};
 
-  // The asset's settings come back unless the file brings others.
+  // If this scope isn't committed, the asset's settings come back. It is committed when the file has brought others.
   TransactionUtil::Transactor exchange(holdsOnlySettings ? segment->asset() : nullptr, "Segment.Load");
   if (holdsOnlySettings) segment->removeRoot(AssetSettings::segmentRootId());
   Status status;

@@ -27,7 +27,8 @@ std::unordered_set<const Entity*> reachableIn(Segment* segment) {
 
 void appendDetails(Segment* segment, bool withRefCounts, std::wstring& text) {
   const auto endLine = [&](const StrongRef<Entity>& entity) {
-    if (withRefCounts) text += formatText(L" refCount: %1%", entity->use_count() - 1);  // without the listing's own
+    // Without the reference of the listing itself.
+    if (withRefCounts) text += formatText(L" refCount: %1%", entity->use_count() - 1);
     text += L"\r\n";
   };
   const std::unordered_set<const Entity*> reachable = reachableIn(segment);

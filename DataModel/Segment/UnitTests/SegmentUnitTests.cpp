@@ -29,7 +29,7 @@ void testSegmentationOnSample(UnitTest* test, const TestSampleFile& sample, bool
 
   document = utils.openDocument(savedAs.toQuotedString(), /*fullyInitialize*/ true);
   if (!QV_ASSERT(document)) return;
-  QV_ASSERT(document->activeAsset()->segment(SegmentType::eBrowser));  // or nothing would be checked
+  QV_ASSERT(document->activeAsset()->segment(SegmentType::eBrowser));  // otherwise the test would check nothing
   for (unsigned i = 0; i < document->assets(); ++i) {
     const Segment* const browser = document->asset(i)->segment(SegmentType::eBrowser);
     if (!browser) continue;

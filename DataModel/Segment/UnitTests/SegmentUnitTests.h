@@ -6,5 +6,5 @@ namespace Qv {
 QV_UNIT_TEST(SegmentationUnitTest, UnitTest);
 QV_UNIT_TEST(XSegRefTableUnitTest, UnitTest);
 
-void registerTestMetaTypes();  // six without a class, for tests that look meta types up by name
+void registerTestMetaTypes();  // registers six types without a class, for tests that look types up by name
 }

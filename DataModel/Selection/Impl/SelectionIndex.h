@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 namespace Qv {
-// A selection's place among those that name one object. The links of an object form a ring.
+// The place of a selection in the list of those that name one object. The links of an object form a ring.
 struct SelectionLink {
   const Object* object = nullptr;
   LogicalSelection* selection = nullptr;  // null in the link that the index itself holds
@@ -15,7 +15,7 @@ struct SelectionLink {
 };
 
 // Finds the logical selections, interned or not, that hold the address of an object. So the end of an entity costs only
-// as much as it has selections. It may be called from any thread, and calls no hook under its mutex.
+// as much as the entity has selections. Any thread may use the index, and it calls no hook under its mutex.
 class SelectionIndex {
 public:
   static SelectionIndex& get();

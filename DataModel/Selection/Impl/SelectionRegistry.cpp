@@ -13,7 +13,8 @@ SelectionRegistry& SelectionRegistry::get() {
   return registry;
 }
 
-// The entries do the comparing, so no reference is taken to one that another thread is releasing.
+// The registered selections compare themselves with the candidate. So no reference is taken to one of them that another
+// thread may be releasing.
 SelectionRegistry::Place SelectionRegistry::findExisting(const StrongRef<Selection>& candidate) {
   const auto isEqual = [&](const Selection& entry) { return entry.compare(candidate) == 0; };
   if (!candidate->canSort()) {

@@ -8,33 +8,33 @@
 namespace Qv {
 class OwnedDocuments;
 
-// The interned selections, none of which it keeps alive. It may be called from any thread, because an entity can end on
-// a worker and take its selections with it. No hook but onCompare runs under its mutex.
+// The interned selections. The registry keeps none of them alive. Any thread may use it, because an entity can end on a
+// worker, and its selections with it. Only the hook onCompare runs under its mutex.
 class SelectionRegistry {
 public:
   static SelectionRegistry& get();
   StrongRef<Selection> intern(const StrongRef<Selection>& candidate);  // its registered equal, else itself
   void remove(Selection* selection);                                   // nothing happens when it is not there
-  // Appends all selections except those that name an entity of another thread: that may end them at any moment. As long
-  // as `kept` lives, no thread takes the documents of the appended ones.
+  // Appends all selections, except those that name an entity of another thread, since that thread may end them at any
+  // moment. As long as `kept` lives, no thread can take the documents of the appended selections.
   void collect(std::vector<StrongRef<Selection>>& all, OwnedDocuments& kept);
   bool validate();
 
 private:
-  // The selections of one class: in the order of compare, or in the order of their arrival when they cannot be sorted.
-  // Each is inserted at a given position, so the tree itself never compares.
+  // The selections of one class, in the order of compare. If they can't be sorted, they stand in the order of their
+  // arrival. Each is inserted at a given position, so the tree itself never compares.
   using Collection = boost::intrusive::multiset<
       Selection, boost::intrusive::member_hook<Selection, Selection::RegistryHook, &Selection::m_registryHook>,
       boost::intrusive::constant_time_size<false>>;
   using Collections = std::map<const UniqueString*, Collection>;
   struct Place {
     Collection& collection;
-    Collection::iterator position;  // of the equal selection, or where the candidate belongs
+    Collection::iterator position;  // the place of the equal selection, or the place for the candidate
     bool isEqual;
   };
   Place findExisting(const StrongRef<Selection>& candidate);
 
-  std::recursive_mutex m_mutex;  // the comparison of a group may intern its members
+  std::recursive_mutex m_mutex;  // recursive, since the comparison of a group may intern its members
   Collections m_sortable, m_unsortable;
 };
 }

@@ -1,4 +1,4 @@
-// One object is represented by as few bulletins as possible. Those that are not needed become zombies.
+// Merges the bulletins of each object, so that as few as possible are left. The others become zombies.
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 
@@ -10,7 +10,7 @@ namespace Qv {
 namespace {
 constinit bool compressionEnabled = true;
 
-// A set of these holds one bulletin for each entity.
+// For sets that hold one bulletin for each entity.
 struct EntityHash {
   std::size_t operator()(const Bulletin* bulletin) const {
     return boost::hash<std::pair<Segment*, uint64>>()({bulletin->segment(), bulletin->entityId()});
@@ -31,7 +31,7 @@ std::vector<Bulletin*> allBulletins(const Transaction* transaction) {
   return all;
 }
 
-// For bulletins of any kind; asks each kept one whether it is about the same object.
+// Merges bulletins of any kind, by asking each bulletin that is kept whether it is about the same object.
 std::vector<Bulletin*> mergeBySameObject(const std::vector<Bulletin*>& bulletins) {
   std::vector<Bulletin*> kept;
   for (Bulletin* next : bulletins) {
@@ -69,14 +69,14 @@ void mergeByEntity(const std::vector<Bulletin*>& bulletins) {
     if (isFirst) continue;
     Bulletin* first = *it;
     if (first->action() == Bulletin::eModify && next->action() == Bulletin::eDelete) {
-      next->mergeBulletin(first);  // an undo brings the state before the modification back
+      next->mergeBulletin(first);  // so an undo brings back the state before the modification
       first->action(Bulletin::eZombie);
       kept.erase(it);
       kept.insert(next);
       continue;
     }
     if (next->action() == Bulletin::eModify) {
-      // Somebody has held the entity through a redo of its deletion, and uses it again.
+      // A redo has deleted the entity while the application held it, and the application has changed it since.
       if (first->action() == Bulletin::eDelete) first->action(Bulletin::eModify);
       first->mergeBulletin(next);
     }
@@ -103,8 +103,8 @@ void TransactionMgrImpl::compressBulletins(Transaction* transaction) {
   if (mergeBulletins(std::move(all)).size() < count) transaction->impl()->removeZombieBulletins();
 }
 
-// One bulletin stays for each entity, in the order of recording. Bulletins of other kinds, and those of entities whose
-// asset is gone, stay as they are.
+// Keeps one bulletin for each entity, in the order of recording. Bulletins of other kinds stay as they are, and so do
+// those of entities whose asset is gone.
 std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bulletin*> bulletins) {
   mergeByEntity(bulletins);
   std::erase_if(bulletins, isZombie);

@@ -15,7 +15,7 @@
 #include <mutex>
 
 namespace Qv {
-// Scope of an operation on all parts: it keeps the global transaction alive, which may lose its last part meanwhile.
+// A scope for an operation on all parts. It keeps the global transaction alive, which may lose its last part meanwhile.
 class GlobalTransactionImpl::Process {
 public:
   explicit Process(const GlobalTransactionImpl& impl) : m_self(impl.m_pInterface), m_count(impl.m_nInProcess) {
@@ -29,7 +29,7 @@ private:
   std::atomic<int>& m_count;
 };
 
-// Scope in which no receiver or hook can change the history of any part's document.
+// A scope in which no receiver or hook can change the history of any part's document.
 class GlobalTransactionImpl::Busy {
 public:
   using Flag = TransactionMgrImpl::Flag TransactionMgrImpl::*;
@@ -53,7 +53,7 @@ private:
 };
 
 namespace {
-// Whether the part can be ended now. What is still open inside it ends first.
+// Whether the part can be ended now. Transactions that are open inside it are ended first.
 bool isOpen(const Transaction* part) {
   const Transaction* open = part->mgr()->currentTransaction();
   while (open && open != part) open = open->parent();
@@ -64,8 +64,8 @@ bool isInnermost(const Transaction* part) { return part->mgr()->currentTransacti
 
 bool canChange(const Transaction* part) { return Occupation::refusal(Occupation::eTransact, part->mgr()).empty(); }
 
-// The documents to lock. They are surely open, since a part ends with its document. On a worker there are none to lock:
-// what it owns stays open anyway, and only the UI thread locks documents.
+// The documents that have to be locked. They are open, since a part ends with its document. On a worker the set is
+// empty: the documents that a worker owns stay open anyway, and only the UI thread locks documents.
 std::set<Document*> documentsOf(const std::vector<Transaction*>& parts) {
   std::set<Document*> documents;
   if (WorksFor::current() != WorksFor::uiThread) return documents;
@@ -141,12 +141,12 @@ void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, cons
       TransactionMgr* mgr =
           DocumentMgr::get()->isValid(document, /*acceptOpening*/ true) ? document->transactionMgr() : nullptr;
       if (!QV_CHECK(mgr)) continue;
-      owned.add(mgr);  // else its start is refused
+      owned.add(mgr);  // if another thread owns the document, start() refuses
       if (Transaction* const part =
               mgr->impl()->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName))
         addDocumentTransaction(part);
     }
-  } catch (...) {  // a hook of one document has refused it
+  } catch (...) {  // a hook of one document has refused the start
     abort(/*handOver*/ false);
     throw;
   }
@@ -161,7 +161,7 @@ void GlobalTransactionImpl::addDocumentTransaction(Transaction* transaction) {
   transaction->globalTransaction(m_pInterface);
 }
 
-// Ends what is open inside the parts. The receivers of that, and hooks, may end parts themselves.
+// Ends the transactions that are open inside the parts. False when a receiver or a hook has ended a part meanwhile.
 bool GlobalTransactionImpl::endInside(void (TransactionMgr::*end)(bool)) const {
   if (!QV_CHECK(std::ranges::all_of(m_transactions, isOpen))) return false;
   for (const Transaction* const part : parts())
@@ -173,10 +173,10 @@ void GlobalTransactionImpl::commit(bool handOver) {
   OwnedDocuments owned;
   if (!ownsAll(owned)) return;
   Process process(*this);
-  const DocumentLocker locker(L"From Global commit Txn", documentsOf(parts()));  // receivers may close one
+  const DocumentLocker locker(L"From Global commit Txn", documentsOf(parts()));  // receivers may close a document
   if (!endInside(&TransactionMgr::commit)) return;
   const std::vector<Transaction*> parts = this->parts();
-  // All are asked before the first is committed, so a hook that refuses one leaves all of them open.
+  // All parts are asked before the first is committed. So when a hook refuses one, all of them stay open.
   try {
     const Busy busy(parts, Busy::hooks);
     for (Transaction* part : parts)
@@ -186,7 +186,7 @@ void GlobalTransactionImpl::commit(bool handOver) {
       if (part->isCommitted()) part->impl()->reopen();
     throw;
   }
-  // All are closed before anybody is told. Receivers may then drop parts from the history.
+  // All parts are closed before any receiver is told, since receivers may drop parts from the history.
   for (Transaction* part : parts) {
     if (part->isCommitted())
       part->mgr()->impl()->closeCommitted(part);
@@ -239,14 +239,14 @@ void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operatio
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
 
-// What a history lets go of may have been the last to keep another document of this transaction open. The lock lets
-// that close only afterwards.
+// Calls the function for each part. What a part lets go of may have been the last to keep another document of this
+// transaction open. The lock keeps that document open until the end.
 void GlobalTransactionImpl::clear(const wchar_t* lockName, void (TransactionImpl::*clearList)()) {
   Process process(*this);
   OwnedDocuments owned;
   const std::vector<Transaction*> parts = ownParts(owned);
   const DocumentLocker locker(lockName, documentsOf(parts));
-  for (const Transaction* part : parts)  // one may go with what another lets go
+  for (const Transaction* part : parts)  // clearing one part may destroy another
     if (hasPart(part) && canChange(part)) (part->impl()->*clearList)();
 }
 
@@ -264,14 +264,15 @@ void GlobalTransactionImpl::destroyTxns() {
   const StrongRef<GlobalTransaction> self(m_pInterface);
   std::vector<Transaction*> parts = takeLostParts(owned);
   const DocumentLocker locker(L"From Global destroyTxns Txn", documentsOf(parts));
-  // Each part takes others along out of its document's history, and those may have parts elsewhere.
+  // With each part, other transactions leave its document's history. When such a transaction belongs to another global
+  // transaction, that one's parts have to go, too.
   std::set<Transaction*> lost;
   std::vector<Bulletin*> lostBulletins;
   while (!parts.empty()) {
     Transaction* part = parts.back();
     parts.pop_back();
     if (lost.contains(part)) continue;
-    if (!canChange(part)) {  // a receiver ends a transaction of another document; this history stays as it is
+    if (!canChange(part)) {  // a receiver is ending a transaction of that document, whose history stays as it is
       part->impl()->leaveGlobalTransaction();
       continue;
     }

@@ -13,8 +13,8 @@ class OwnedDocuments;
 class TransactionImpl;
 class TransactionMgr;
 
-// The documents may belong to several threads. Each thread looks only at the parts in its own documents, and may take
-// them out of the list of all parts, which has a lock.
+// The documents may belong to several threads. There is a lock for the list of all parts. Each thread looks only at the
+// parts in its own documents, and may remove these from the list.
 class GlobalTransactionImpl {
 public:
   GlobalTransactionImpl(GlobalTransaction* facade, const std::wstring& userName, const std::wstring& cmdKey,
@@ -27,13 +27,14 @@ public:
   void addDocumentTransaction(Transaction* transaction);
   void removeTransaction(Transaction* transaction);
   void removeDocument(Document* document) { m_documents.erase(document); }
-  // Appends all parts, which the calling thread can then look at, since it keeps their documents. A refusal tells that
-  // another thread owns one, or that one is gone for good.
+  // Appends all parts, and keeps their documents so that the calling thread can look at them. The answer is empty, or
+  // tells that another thread owns a document, or that a part is gone for good.
   std::wstring refusalToOwn(std::vector<const Transaction*>& parts, OwnedDocuments&) const;
 
   void commit(bool handOver);
   void abort(bool handOver);
-  void replay(bool undoing, Occupation::EOperation);  // eReplay begins a replay, eFollow goes on with one
+  // EReplay starts a replay; eFollow continues one that another part has started.
+  void replay(bool undoing, Occupation::EOperation);
   void clearDoneChanges();
   void clearUndoneChanges();
   void destroyTxns();
@@ -42,12 +43,13 @@ public:
   const std::wstring& userName() const { return m_userName; }
   const std::wstring& cmdKey() const { return m_cmdKey; }
   Change::EChangeType type() const { return m_type; }
-  // Both are empty while an operation on all parts runs, since a part may ask for them in turn.
+  // Both are empty while an operation on all parts runs, since a part's text may ask for them again.
   std::wstring toString() const;
   std::wstring toDetailedString(unsigned level) const;
 
 private:
-  // The parts in the order in which they came. Each is found at once, since thousands of documents may share a step.
+  // The parts, in the order in which they were added. Each is found without a search, since thousands of documents may
+  // share a step.
   class Parts {
   public:
     void add(Transaction* part) { m_places.emplace(part, m_parts.insert(m_parts.end(), part)); }
@@ -67,14 +69,14 @@ private:
   class Busy;
   bool hasPart(const Transaction* transaction) const;
   std::vector<Transaction*> parts() const { return {m_transactions.begin(), m_transactions.end()}; }
-  bool isLikeOthers(const Transaction* transaction) const;    // open or committed as they are
-  std::vector<Transaction*> ownParts(OwnedDocuments&) const;  // the others are left out
-  // The calling thread's parts, which are about to go. When other threads have the rest, nobody can undo or redo the
-  // step any more.
+  bool isLikeOthers(const Transaction* transaction) const;    // whether it is open or committed like the other parts
+  std::vector<Transaction*> ownParts(OwnedDocuments&) const;  // the parts whose documents the calling thread owns
+  // Removes and answers the calling thread's parts, which are about to be destroyed. When other threads have the rest,
+  // nobody can undo or redo the step any more.
   std::vector<Transaction*> takeLostParts(OwnedDocuments&);
-  bool ownsAll(OwnedDocuments&) const;  // else an alert tells why
+  bool ownsAll(OwnedDocuments&) const;  // false, with an alert, when another thread owns a part
   void clear(const wchar_t* lockName, void (TransactionImpl::*clearList)());
-  bool endInside(void (TransactionMgr::*end)(bool)) const;  // false: a part is not open any more
+  bool endInside(void (TransactionMgr::*end)(bool)) const;  // false when a part is not open any more
   std::wstring nameAndCommand(const std::wstring& pattern) const;
 
   GlobalTransaction* m_pInterface;
@@ -82,8 +84,8 @@ private:
   const Change::EChangeType m_type;
   bool m_bCommitted = false;
   std::set<Document*> m_documents;  // not owned
-  Parts m_transactions;             // each owned by its parent: all are open, or none is
-  Historic<bool> m_bTorn = false;   // a part is gone while other threads had the rest
+  Parts m_transactions;             // owned by their parents; all parts are open, or none is
+  Historic<bool> m_bTorn = false;   // true when a part was lost while other threads had the rest
   mutable std::atomic<int> m_nInProcess = 0;
 };
 }

@@ -1,6 +1,7 @@
 #pragma once
-// A number that changes with every history. As long as it is the same, an answer that depends on many histories can be
-// kept. Whether a step can be undone is asked at each update of a menu, and hundreds of documents may share it.
+// A number that changes whenever any document's history does. An answer that depends on many histories can be kept as
+// long as the number stays the same. That matters for menus, which ask at each update whether a step can be undone:
+// hundreds of documents may share it.
 #include <atomic>
 #include <cstdint>
 #include <type_traits>
@@ -16,7 +17,7 @@ private:
   static inline constinit std::atomic<std::uint64_t> s_now = 1;
 };
 
-// A value that such an answer depends on.
+// A value on which such answers depend. Each assignment changes the number.
 template <class T>
 class Historic {
 public:

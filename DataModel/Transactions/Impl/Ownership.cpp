@@ -19,12 +19,12 @@ std::condition_variable& givenBack() {
   static auto& condition = *new std::condition_variable;
   return condition;
 }
-// What each thread waits for; guarded by the same lock.
+// The document for which each waiting thread waits. Guarded by the mutex above.
 std::map<std::uint32_t, const Ownership*>& waits() {
   static auto& all = *new std::map<std::uint32_t, const Ownership*>;
   return all;
 }
-// With the lock. Mostly nobody waits, and then this takes no time.
+// Wakes the waiting threads. Call it with the mutex held. It costs nothing when nobody waits, which is usual.
 void tellWaiting() {
   if (!waits().empty()) givenBack().notify_all();
 }
@@ -50,7 +50,7 @@ void Ownership::countTaken(int times) {
   m_pConnected->nTaken += times;
 }
 
-// Makes the connected documents alike after a change of one.
+// Gives the connected documents the same owner and flag again, after a change of one.
 void Ownership::settle() const {
   const bool isHandedOver =
       std::ranges::any_of(m_pConnected->all, [](const Ownership* one) { return one->m_nOthers != 0; });
@@ -60,8 +60,8 @@ void Ownership::settle() const {
   }
 }
 
-// A thread that is inside an event of a save may take the document although that save reads it: the save waits for the
-// thread.
+// Whether the thread can take the document now. While a save reads the document, only a thread inside an event of that
+// save can, since the save waits for it.
 bool Ownership::canTake(std::uint32_t thread) const {
   if (m_pConnected->nTaken != 0) return m_owner == thread;
   if (std::ranges::any_of(m_pConnected->all, [](const Ownership* one) { return one->m_nKept != 0; }))
@@ -72,7 +72,7 @@ bool Ownership::canTake(std::uint32_t thread) const {
          });
 }
 
-// Whether its owner waits, perhaps through others, for what this thread has.
+// Whether the document's owner waits, perhaps through other threads, for a document that this thread has.
 bool Ownership::isWaitedForInTurn(std::uint32_t thread) const {
   const Ownership* wanted = this;
   while (wanted->m_owner != thread) {
@@ -95,9 +95,9 @@ void Ownership::wait(std::unique_lock<std::mutex>& lock, std::uint32_t thread) {
   waits().erase(thread);
 }
 
-// First says that this thread wants the documents, and then passes the gate: so a backup that begins meanwhile sees the
-// one or is stopped by the other. A backup of a document that is connected only later is stopped by the first change
-// there.
+// Says first that this thread wants the documents, and then passes the gate. So a backup that begins at this moment
+// either sees that, or is stopped at the gate. A backup of a document that is connected later is stopped by the first
+// change there.
 void Ownership::take() {
   const std::uint32_t self = WorksFor::current();
   std::unique_lock lock(takes);
@@ -144,7 +144,7 @@ void Ownership::giveBack() {
   }
   tellWaiting();
   lock.unlock();
-  // Destructors give documents back, too, and one call that fails must not keep the others from theirs.
+  // Exceptions become alerts: destructors give documents back, too, and all of the calls have to run.
   for (const std::function<void()>& call : calls) catchAndAlert([&] { call(); });
 }
 
@@ -157,7 +157,7 @@ void Ownership::whenBack(std::function<void()> call) {
 }
 
 // Counts first, and then looks whether another thread wants the document. That thread says so first, and then looks at
-// the count. So one of the two sees the other without a lock here.
+// the count. So at least one of the two threads sees the other, without a lock here.
 bool Ownership::keep() {
   if (WorksFor::current() != WorksFor::uiThread) return false;
   ++m_nKept;

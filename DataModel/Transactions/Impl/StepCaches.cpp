@@ -21,7 +21,7 @@ void StepCaches::restore(bool undo) {
   auto& from = undo ? m_undoMidStepPairs : m_redoMidStepPairs;
   auto& to = undo ? m_redoMidStepPairs : m_undoMidStepPairs;
   if (from.empty()) {
-    // A copy: cachers may add caches while they restore.
+    // Goes over a copy of the list, since cachers may add caches while they restore.
     for (const Cache& cache : std::list<Cache>(undo ? m_undoStepCaches : m_redoStepCaches))
       ITransactionStepCacher::restoreStepCacheOnCacher(cache);
     return;

@@ -24,17 +24,17 @@ public:
   void remove(TransactionPacket* packet);
   TransactionPacket* findPacket(const std::string& identifier, Asset* asset) const;
   void handleAssetDelete(Asset* asset);
-  void handleAssetDeleteBelow(Asset* asset);  // in all that is done and undone, at every depth
+  void handleAssetDeleteBelow(Asset* asset);  // in all done and undone changes, at every depth
 
-  // Recording; the only operations that may run on several threads.
+  // Recording. Only these operations may run on several threads.
   void add(Bulletin* bulletin);
   void remove(Bulletin* bulletin);
   void removeZombieBulletins();  // at every depth
-  // False while no object can have two bulletins here. An entity gets a second one only when it has let go of the
-  // first, at the start of a child transaction.
+  // Whether bulletins may have to be merged. False while no object can have two bulletins here. An entity gets a second
+  // one only after it has let go of the first, at the start of a child transaction.
   bool needsCompression() const { return m_bNeedsCompression; }
   void setNeedsCompression() { m_bNeedsCompression = true; }
-  void forbidRedo() { m_bRedoable = false; }  // a state that it needs could not be kept
+  void forbidRedo() { m_bRedoable = false; }  // when a state that the redo needs could not be kept
 
   // Lists
   std::span<const Change> doneChanges() const { return m_doneChanges; }
@@ -43,24 +43,28 @@ public:
   Transaction* transactionToRedo() const { return Change::findFirstTransaction(undoneChanges()); }
   // Compares addresses alone, so the pointer may be stale.
   bool isDoneChild(const Transaction* child) const { return positionOfDoneChild(child) < m_doneChanges.size(); }
-  bool isListed() const { return m_place != EPlace::eNowhere; }  // by its parent, as a done or undone child
+  // Whether its parent lists it as a done or undone child.
+  bool isListed() const { return m_place != EPlace::eNowhere; }
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
-  // Whether the next undo (redo) can get to the child, which may be one of any transaction.
+  // Whether an undo (redo) can reach the child now. The child may belong to any transaction.
   bool isStep(const Transaction* child, bool undoing) const;
-  bool canRedoUpTo(const Transaction* child) const;  // false: a state that this needs is missing
-  // The parts of global transactions among the steps of an undo (redo) that ends with the child.
+  bool canRedoUpTo(const Transaction* child) const;  // false when a state that the redo needs is missing
+  // The parts of global transactions that an undo (redo) up to the child would meet.
   std::vector<const Transaction*> partsUpTo(const Transaction* child, bool undoing) const;
-  void releaseParts();      // of global transactions: they share the fate of this one, which has ended
-  void clearDoneChanges();  // and those of the transactions around it, but for what is still open
+  // Takes parts out of their global transactions when this transaction has ended: now they share its fate.
+  void releaseParts();
+  void clearDoneChanges();  // also in the transactions around this one, but not what is still open
   void clearUndoneChanges();
-  std::vector<Change> takeOut(Transaction* child);  // with all that can't be undone or redone without it
-  void remove(Transaction* child);                  // from its list; it keeps its parent until it is destroyed
+  std::vector<Change> takeOut(Transaction* child);  // also all changes that can't be undone or redone without it
+  void remove(Transaction* child);                  // from its list; the child keeps its parent until it is destroyed
   void moveChildTransactionsTo(Transaction* target);
-  bool hasBulletins() const;  // of its own
+  bool hasBulletins() const;  // whether it has bulletins of its own
 
   // Undo and redo
-  bool moveLooseBulletinsTo(Transaction* child);                   // those recorded after it; false when there are none
-  bool dropsLooseChanges() const { return m_bTrackUnidentified; }  // those since the last undo or redo
+  // the bulletins that were recorded after the child; false when there are none
+  bool moveLooseBulletinsTo(Transaction* child);
+  // Whether an undo or redo drops the changes since the one before it.
+  bool dropsLooseChanges() const { return m_bTrackUnidentified; }
   void undoLastTransaction(Transaction* child);
   void redoNextTransaction();
   void preAbortUnidentifiedChanges();
@@ -69,7 +73,7 @@ public:
 
   // Hooks. preStart is called before a child starts.
   void preStart();
-  // Calls the hook of all bulletins but those of entities, for which these hooks do nothing.
+  // Calls the hook of all bulletins except those of entities, for which it does nothing.
   void tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const;
   template <class Function>
   void forEachBulletin(bool reverse, Function&& function) const;  // child transactions included
@@ -78,7 +82,7 @@ public:
   bool isChanged() const;
   bool isSick() const;
   void markAsCommitted();
-  void reopen() {  // after a commit that failed; the entities may have let go of their bulletins
+  void reopen() {  // for a failed commit; the entities may have let go of their bulletins
     m_bIsCommitted = false;
     m_bNeedsCompression = true;
   }
@@ -97,7 +101,7 @@ public:
   Change::EChangeType type() const { return m_type; }
   GlobalTransaction* globalTransaction() const { return m_globalTransaction.target(); }
   void globalTransaction(GlobalTransaction* global);
-  void leaveGlobalTransaction();  // and live on as one of this document alone
+  void leaveGlobalTransaction();  // from now on the transaction belongs to this document alone
 
   Transaction* interface() const { return m_pInterface; }
   TransactionMgr* mgr() const { return m_pTransactionMgr; }
@@ -109,14 +113,14 @@ public:
   const std::wstring& clientAssetName() const { return m_clientAssetName; }
   void setUserName(const std::wstring& name) { m_userName = name; }
   void setCmdKey(const std::wstring& key) { m_cmdKey = key; }
-  StepCaches* stepCaches() const { return m_pStepCaches.get(); }  // null: none yet
+  StepCaches* stepCaches() const { return m_pStepCaches.get(); }  // null when there are none yet
   StepCaches& makeStepCaches();
   std::wstring toString() const;
   std::wstring toDetailedString(unsigned level) const;
-  void check() const;  // alerts when the lists and what they hold disagree
+  void check() const;  // raises an alert when the lists and their entries disagree
 
 private:
-  enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // the parent's list that holds a transaction
+  enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // in which list of its parent a transaction stands
   void appendDone(Change change);
   void eraseDone(std::size_t first, std::size_t count = 1);
   void truncateDone(std::size_t size);
@@ -129,48 +133,49 @@ private:
   std::size_t positionOfDoneChild(const Transaction* child) const;
   Transaction* doneChild(std::size_t i) const { return m_doneChanges[m_doneChildren[i]].transaction(); }
   bool hasOpenChild() const;
-  // Children that a search from the last one has passed over, and needn't look at again.
+  // A range of children that a search from the end has skipped once, and need not look at again.
   struct Range {
     std::size_t first = 0, end = 0;
     void limit(std::size_t children) { *this = {std::min(first, children), std::min(end, children)}; }
   };
   template <class Skips>
   std::size_t endOfOthers(Range& skipped, Skips skips) const;
-  std::size_t endOfIdentified() const;  // behind the last one
-  std::size_t endOfParts() const;       // behind the last one of a global transaction
+  std::size_t endOfIdentified() const;  // the index after the last identified child
+  std::size_t endOfParts() const;       // the index after the last child that is part of a global transaction
   std::size_t childrenUpTo(const Transaction* child) const;
-  void limitSkipped(std::size_t children);  // call it before the children behind these change their places
+  void limitSkipped(std::size_t children);  // call it before any child at this index or after it changes its place
 
   Transaction* m_pInterface;
   std::wstring m_userName, m_cmdKey;
   TransactionMgr* m_pTransactionMgr;
   Transaction* m_pParent = nullptr;
   boost::container::small_vector<Change, 4> m_doneChanges;  // most transactions change little
-  std::vector<std::uint32_t> m_doneChildren;                // where the child transactions are in it
+  std::vector<std::uint32_t> m_doneChildren;                // the indices of the child transactions in m_doneChanges
   mutable Range m_unidentified, m_local;
   UndoneChanges m_undoneChanges;
   StrongRef<GlobalTransaction> m_globalTransaction;
   std::wstring m_clientEnvId, m_clientAssetName;
   uint64 m_id;
   std::vector<TransactionPacket*> m_packets;
-  std::vector<Bulletin*> m_compressedUnindentifiedBulletins;  // being aborted
+  std::vector<Bulletin*> m_compressedUnindentifiedBulletins;  // bulletins that are being aborted
   std::unique_ptr<StepCaches> m_pStepCaches;
 
-  // Done entries up to this index precede the last undo or redo; bulletins after it are dropped by the next one.
+  // The entries up to this index were done before the last undo or redo. Bulletins after it are dropped by the next
+  // one.
   std::int32_t m_nUnidentifiedBoundary = -1;
-  std::uint32_t m_nStartTold = 0;  // this many of the first done entries have been told of a start
+  std::uint32_t m_nStartTold = 0;  // so many of the first done entries have been told of a start
   Historic<Change::EChangeType> m_type;
   Historic<EPlace> m_place = EPlace::eNowhere;
   bool m_bTrackUnidentified = false;
   bool m_bNeedsCompression = false;
-  bool m_bOthers = false;  // holds bulletins, at any depth, that are not of entities
+  bool m_bOthers = false;  // true when there are bulletins of other objects than entities, at any depth
   Historic<bool> m_bIsCommitted = false;
   bool m_bPreview = false;
   bool m_bAbortingForRestart = false;
   bool m_bNonCancellableStepTxn = false;
   Historic<bool> m_bUndoable = true;
   Historic<bool> m_bRedoable = true;
-  tbb::spin_mutex m_lock;  // of the change lists while bulletins come and go
+  tbb::spin_mutex m_lock;  // guards the change lists while bulletins come and go
 };
 
 // By index, as hooks may record further bulletins.

@@ -95,12 +95,14 @@ void TransactionImpl::removeZombieBulletins() {
     }
     m_doneChanges.resize(kept);
     m_nUnidentifiedBoundary = boundary;
-    m_nStartTold = 0;  // to be told once more does no harm
+    m_nStartTold = 0;  // some entries are told again, which does no harm
   }
-  for (Bulletin* zombie : zombies) zombie->destroy(/*detach*/ false);  // without the lock: they look entities up
+  // After the lock is released, since zombies look entities up.
+  for (Bulletin* zombie : zombies) zombie->destroy(/*detach*/ false);
 }
 
-// --- Clearing. Each entry leaves its list before it dies, so what dies with it finds the lists in order.
+// --- Clearing. Each entry leaves its list before it is destroyed, so whatever its destructor calls finds the lists in
+// order.
 
 void TransactionImpl::destroyEntry(Change removed) {
   if (Bulletin* bulletin = removed.bulletin()) return bulletin->destroy(/*detach*/ false);
@@ -108,7 +110,7 @@ void TransactionImpl::destroyEntry(Change removed) {
   removed.destroy();
 }
 
-// Only the last one can be open.
+// Only the last child can be open.
 bool TransactionImpl::hasOpenChild() const {
   const Transaction* const last = m_doneChanges.empty() ? nullptr : m_doneChanges.back().transaction();
   return last && !last->isCommitted();
@@ -129,8 +131,9 @@ void TransactionImpl::destroyUndone() {
   while (!m_undoneChanges.empty()) destroyEntry(m_undoneChanges.popFront());
 }
 
-// What is older than a done transaction, or was done after an undone one, builds on states that are lost with it. The
-// older changes are also those before the open transactions around it.
+// Takes the child out, with the changes that build on states which are lost with it. For a done child these are all
+// older changes, also in the open transactions around it. For an undone child they are the changes that were done after
+// it.
 std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
   std::vector<Change> taken;
   const EPlace place = child->impl()->m_place;
@@ -151,7 +154,7 @@ std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
     if (!change.transaction()) continue;
     TransactionImpl& impl = *change.transaction()->impl();
     impl.m_place = EPlace::eNowhere;
-    impl.m_pParent = nullptr;  // which may die first
+    impl.m_pParent = nullptr;  // the parent may be destroyed first
   }
   return taken;
 }
@@ -163,7 +166,7 @@ void TransactionImpl::clearDoneChanges() {
   m_bOthers = hasOpenChild() && m_doneChanges.back().transaction()->impl()->m_bOthers;
   if (!m_pParent) return;
   if (const Document* const document = m_pTransactionMgr->document()) document->impl()->noteLastingChange();
-  m_pParent->impl()->clearDoneChanges();  // its changes are older, and build on what is lost
+  m_pParent->impl()->clearDoneChanges();  // the parent's changes are older, and build on states that are lost
 }
 
 void TransactionImpl::clearUndoneChanges() {
@@ -189,7 +192,7 @@ void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
 
 // --- Undo and redo
 
-// Menus ask often what can be undone, so the children that were passed over are remembered.
+// Remembers the children that were skipped, since menus often ask what can be undone.
 template <class Skips>
 std::size_t TransactionImpl::endOfOthers(Range& skipped, Skips skips) const {
   std::size_t i = m_doneChildren.size();
@@ -269,7 +272,7 @@ Transaction* TransactionImpl::transactionToUndo(bool allowUncommitted, bool skip
 bool TransactionImpl::moveLooseBulletinsTo(Transaction* child) {
   const std::size_t behind = positionOfDoneChild(child) + 1;
   if (behind >= m_doneChanges.size()) return false;
-  std::vector<Change> others;  // transactions that can't be undone stay
+  std::vector<Change> others;  // transactions that can't be undone keep their place
   bool moved = false;
   for (std::size_t i = behind; i < m_doneChanges.size(); ++i) {
     Bulletin* bulletin = m_doneChanges[i].bulletin();
@@ -290,7 +293,7 @@ bool TransactionImpl::moveLooseBulletinsTo(Transaction* child) {
 void TransactionImpl::undoLastTransaction(Transaction* child) {
   QV_CHECK(m_pTransactionMgr->isOwningThread());
   if (!QV_CHECK(isDoneChild(child))) return;
-  std::vector<Change> extractedChanges;  // bulletins recorded during the undo travel with the transaction
+  std::vector<Change> extractedChanges;  // bulletins that the undo itself has recorded move with the transaction
   for (std::size_t first = positionOfDoneChild(child), i = m_doneChanges.size(); i-- > first;) {
     const Change change = m_doneChanges[i];
     if (change.transaction() && change.transaction() != child) continue;  // it can't be undone and stays
@@ -353,10 +356,10 @@ void TransactionImpl::markOthers() {
     t->m_bOthers = true;
 }
 
-// The entities let go last: the hooks of the others may still change them.
+// Entities let go of their bulletins last, since the hooks of other bulletins may still change them.
 void TransactionImpl::preStart() {
   tellOthers(&Bulletin::preStart, m_pInterface);
-  // What lies in committed children has let go of its entity already.
+  // In committed children, the entities have let go of their bulletins already.
   for (std::size_t i = std::exchange(m_nStartTold, m_doneChanges.size()); i < m_doneChanges.size(); ++i) {
     Bulletin* bulletin = m_doneChanges[i].bulletin();
     if (bulletin && bulletin->isEntityBulletin()) bulletin->preStart(m_pInterface);

@@ -67,7 +67,8 @@ std::wstring TransactionImpl::toDetailedString(unsigned level) const {
 }
 
 void TransactionImpl::check() const {
-  // The newest entries: a check of all of them at each commit would hide what a long history costs.
+  // Checks only the newest entries. A check of all of them at each commit would take so long that nobody could see what
+  // a long history costs otherwise.
   constexpr std::size_t most = 1000;
   const auto checkEntry = [this](const Change& change, EPlace place) {
     if (change.bulletin())

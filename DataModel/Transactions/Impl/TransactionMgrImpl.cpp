@@ -121,7 +121,7 @@ void TransactionMgrImpl::abort(bool handOver) {
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
   transaction->impl()->leaveGlobalTransaction();
-  const Aborted aborted(transaction);  // ends after the replay
+  const Aborted aborted(transaction);  // destroys the transaction after the replay
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
   for (const Phase phase : abortPhases) (this->*phase)(transaction);
@@ -137,7 +137,7 @@ const TransactionMgrImpl::Phase TransactionMgrImpl::abortPhases[] = {
     &TransactionMgrImpl::postAbort};
 
 void TransactionMgrImpl::preAbort(Transaction* transaction) {
-  catchAndAlert([&] { compressBulletins(transaction); });  // may fail: unmerged states lead back as well
+  catchAndAlert([&] { compressBulletins(transaction); });  // if this fails, the unmerged states lead back as well
   tellTransactors(&ITransactor::preAbort);
   preNotify(transaction, /*undoing*/ true);
   tellBulletins(transaction, &Bulletin::preAbort, /*reverse*/ true);
@@ -184,7 +184,8 @@ bool TransactionMgrImpl::canEnd() const {
          Occupation::permits(Occupation::eTransact, m_pInterface);
 }
 
-// Bulletins of its own must stay undoable, and they need a transaction for that.
+// Whether the transaction can dissolve and leave its children to the session. Bulletins of its own prevent that, since
+// they must stay undoable and need a transaction for it.
 bool TransactionMgrImpl::canHandOver(const Transaction* transaction) const {
   return transaction->parent() == m_pSessionTransaction && !transaction->impl()->hasBulletins();
 }
@@ -197,8 +198,8 @@ void TransactionMgrImpl::handOverChildren(Transaction* transaction) {
   check(nullptr);
 }
 
-// --- Hooks. Only those before a start and before a commit can refuse it, by an exception. Of the others each is
-// called, whatever they throw: half a replay would leave states that belong to no moment of the history.
+// --- Hooks. Only those before a start and before a commit can refuse it, by an exception. All other hooks are called
+// whatever the ones before them throw: half a replay would leave states that belong to no moment of the history.
 
 void TransactionMgrImpl::askTransactors(void (ITransactor::*hook)()) {
   FlagScope hooks(m_bInHooks);
@@ -273,7 +274,7 @@ void TransactionMgrImpl::handleAssetDelete(Asset* assetToBeDeleted) {
   const FlagScope forgetting(m_bForgetting);
   if (m_pSessionTransaction) m_pSessionTransaction->impl()->handleAssetDeleteBelow(assetToBeDeleted);
   const auto isOfAsset = [&](const ITransactor* transactor) { return transactor->asset() == assetToBeDeleted; };
-  // From the front again each time: a transactor may take others with it.
+  // Searches from the front again each time, since one transactor may take others with it.
   for (auto it = m_itransactors.begin();
        (it = std::find_if(it, m_itransactors.end(), isOfAsset)) != m_itransactors.end(); it = m_itransactors.begin())
     (*it)->destroy();
@@ -288,7 +289,7 @@ void TransactionMgrImpl::makeCurrent(Transaction* transaction) {
   m_pOwnership->setInTransaction(transaction != m_pSessionTransaction);
 }
 
-// Keeps the document for an operation: until its end, no thread takes it along with another one.
+// Keeps the document for an operation. Until its end, no thread can take the document along with another one.
 bool TransactionMgrImpl::keep(OwnedDocuments& kept) const {
   return QV_CHECK(kept.add(m_pInterface), L"This cannot be done before another thread has given the document back.");
 }

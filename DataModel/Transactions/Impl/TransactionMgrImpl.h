@@ -25,8 +25,9 @@ public:
   void startTransacting();
   void stopTransacting();
   bool isTransacting() const;
+  // Null when the start is refused.
   Transaction* start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
-                     const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);  // null: refused
+                     const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void commit(bool handOver);
   void abort(bool handOver);
   void abortAndRestart();
@@ -40,7 +41,8 @@ public:
 
   Transaction* currentTransaction() const { return m_pCurrentTransaction; }
   Transaction* sessionTransaction() const { return m_pSessionTransaction; }
-  void setCurrentTransaction(Transaction* transaction);  // does nothing while that is the session transaction
+  // Does nothing while the session transaction is the current one.
+  void setCurrentTransaction(Transaction* transaction);
   void setCurrentTransactionUserName(const std::wstring& name);
   GlobalTransaction* getActiveGlobalTransaction();
   bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
@@ -48,8 +50,8 @@ public:
   bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
-  // Atomic, since the UI thread may read a flag just when a worker takes the document. It then waits for the worker, or
-  // is refused.
+  // Atomic, since the UI thread may read a flag just when a worker takes the document. The UI thread then waits for the
+  // worker, or is refused.
   class Flag {
   public:
     operator bool() const { return m_bSet.load(std::memory_order_relaxed); }
@@ -68,7 +70,8 @@ public:
     Flag& flag;
     const bool before;
   };
-  // Held while the history lets go of what the application has recorded in it, whose destructors and hooks then run.
+  // Set while the history releases what the application has recorded in it, since destructors and hooks of the
+  // application then run.
   [[nodiscard]] FlagScope forgetting() { return FlagScope(m_bForgetting); }
   bool isForgetting() const { return m_bForgetting; }
 
@@ -87,60 +90,63 @@ public:
 
   bool canEnd() const;  // a transaction is open, and no hook or replay runs
 
-  // The phases of each replay. A global transaction takes all its documents through one before the next.
+  // The phases of each replay. A global transaction runs a phase in all its documents before the next phase begins.
   using Phase = void (TransactionMgrImpl::*)(Transaction*);
   static const Phase abortPhases[4], undoPhases[4], redoPhases[4];
   // These drop what was recorded outside transactions since the last undo or redo.
   static void (TransactionMgrImpl::*const dropPhases[2])();
 
-  // Destroys a transaction at the end of an abort, unless the abort failed before it had left its parent.
+  // Destroys a transaction at the end of an abort. If the abort has failed early, the transaction is still in its
+  // parent's list, and stays.
   struct DestroyAborted {
     void operator()(Transaction* transaction) const;
   };
   using Aborted = std::unique_ptr<Transaction, DestroyAborted>;
 
-  // Why a step can't be undone (redone) in all documents that it takes along; empty when it can. None of them may have
-  // another transaction open beside its part of the step, or belong to another thread. The calling thread keeps them
-  // from now on. For a replay that is to begin (eReplay) or to go on (eFollow), Occupation is asked about each
-  // document, too.
+  // Why a step can't be undone (redone) together with the documents that it takes along; empty when it can. The reason
+  // may be that one of the documents belongs to another thread, or has a transaction open that is no part of the step.
+  // The calling thread keeps these documents from now on. For a replay that is to begin (eReplay) or to continue
+  // (eFollow), Occupation is asked about each document, too.
   static std::wstring refusalToReplay(const Transaction* step, bool undoing, OwnedDocuments&,
                                       std::optional<Occupation::EOperation> now = {});
-  // Whether that can be done now; if it can't, an alert tells why.
+  // Whether the step can be undone (redone) now. If it can't, an alert tells why.
   static bool canReplayNow(const Transaction* step, bool undoing, OwnedDocuments&, Occupation::EOperation);
-  bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
+  // Undoes (redoes) what comes before the child, but not the child; false when that failed.
+  bool replayUpTo(const Transaction* child, bool undoing);
 
-  // The steps of a commit: a hook may refuse the first, and then the transaction is open as before; the second makes
-  // the parent the current one, and the third tells the hooks. A transaction that is not nested and has no bulletins of
-  // its own can leave its children to the session instead.
+  // The steps of a commit. In prepareCommit a hook may refuse, and then the transaction stays open. closeCommitted
+  // makes the parent the current transaction, and finishCommit tells the hooks. A transaction that is not nested and
+  // has no bulletins of its own can leave its children to the session instead.
   void prepareCommit(Transaction* transaction);
   void closeCommitted(const Transaction* transaction);
   void finishCommit(Transaction* transaction);
   bool canHandOver(const Transaction* transaction) const;
   void handOverChildren(Transaction* transaction);
 
-  // These leave each object with as few bulletins as possible. mergeBulletins returns the ones that stay; the others
-  // become zombies.
+  // These merge bulletins, so that each object keeps as few as possible. mergeBulletins returns the bulletins that
+  // stay; the others become zombies.
   static void compressBulletins(Transaction* transaction);
   static std::vector<Bulletin*> mergeBulletins(std::vector<Bulletin*> bulletins);
-  static void setBulletinCompressionEnabled(bool enabled);  // off in tests of other bulletins than those of entities
+  // Tests switch it off, to use bulletins of other objects than entities.
+  static void setBulletinCompressionEnabled(bool enabled);
 
 private:
   friend class GlobalTransactionImpl;
-  void leaveGlobalTransactions();  // the open ones; the manager ends
+  void leaveGlobalTransactions();  // for the open transactions, since the manager ends
   void askTransactors(void (ITransactor::*hook)());
   void tellTransactors(void (ITransactor::*hook)());
   void tellStart(Transaction* parent);
   void tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*));
   void tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse);
-  void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
+  void preNotify(Transaction* transaction, bool undoing);  // an undo begins with the newest
   void postNotify(Transaction* transaction, bool undoing);
 
-  void clearUndoneChanges();         // of the current transaction, for callers that may change the history
-  bool keep(OwnedDocuments&) const;  // false, with an alert: another thread owns it
+  void clearUndoneChanges();         // of the current transaction; for callers that may change the history
+  bool keep(OwnedDocuments&) const;  // false, with an alert, when another thread owns the document
   void makeCurrent(Transaction* transaction);
   bool canReplay(const Transaction* step, bool undoing) const;
   Transaction* nextToReplay(bool undoing) const;
-  bool replayNext(bool undoing);  // false when a global transaction could not
+  bool replayNext(bool undoing);  // false when a global transaction could not be replayed
   void preAbort(Transaction* transaction);
   void abortOutsideEntities(Transaction* transaction);
   void leave(Transaction* transaction);
@@ -169,12 +175,12 @@ private:
   Flag m_bInHooks;
   Flag m_bTrimming;
   Flag m_bForgetting;
-  std::shared_ptr<Ownership> m_pOwnership;  // a document hands its own over to the manager that it makes
+  std::shared_ptr<Ownership> m_pOwnership;  // the manager of a document has the document's
   struct Answer {
     const Transaction* step = nullptr;
     std::uint64_t stamp = 0;
     bool isYes = false;
   };
-  mutable Answer m_canUndo, m_canRedo;  // the last ones
+  mutable Answer m_canUndo, m_canRedo;  // the last answers
 };
 }

@@ -36,8 +36,8 @@ bool TransactionMgrImpl::canReplay(const Transaction* step, bool undoing) const 
   return last.isYes;
 }
 
-// A step takes along what is newer in its document (redo: older). A global transaction on the way does the same in
-// others, and may meet further ones there.
+// An undo of a step takes along what is newer in its document, a redo what is older. When there is a part of a global
+// transaction among that, the same happens in its other documents, where further global transactions may follow.
 std::wstring TransactionMgrImpl::refusalToReplay(const Transaction* step, bool undoing, OwnedDocuments& owned,
                                                  std::optional<Occupation::EOperation> now) {
   std::unordered_set<const Transaction*> visited;
@@ -162,7 +162,7 @@ void TransactionMgrImpl::postDrop() {
 
 void TransactionMgrImpl::preUndo(Transaction* transaction) {
   tellTransactors(&ITransactor::preUndo);
-  // What was recorded beside transactions after this one is undone with it.
+  // Changes that were recorded outside transactions after this one are undone with it.
   if (m_pCurrentTransaction->impl()->moveLooseBulletinsTo(transaction))
     catchAndAlert([&] { compressBulletins(transaction); });
   preNotify(transaction, /*undoing*/ true);

@@ -1,5 +1,5 @@
 #pragma once
-// The undone list of a transaction: a vector that grows at its front, where the next change to redo is.
+// The undone list of a transaction. The next change to redo stands first, so this vector grows at its front.
 #include "DataModel/Transactions/Change.h"
 
 #include <algorithm>
@@ -28,7 +28,7 @@ public:
     m_changes.erase(found);
     return true;
   }
-  std::vector<Change> takeFrom(const Change& first) {  // that one and all behind it
+  std::vector<Change> takeFrom(const Change& first) {  // takes out that change and all behind it
     const auto found = find(first);
     const std::vector<Change> taken(found, m_changes.end());
     m_changes.erase(found, m_changes.end());

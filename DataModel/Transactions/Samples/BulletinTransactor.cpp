@@ -157,7 +157,7 @@ void TransactedStringBulletin::onPreRedo(Transaction*) {
   repoint(mgr()->currentTransaction()->undoneChanges(), m_pString);
 }
 
-// The other bulletins of the id still point to the string that was deleted.
+// Makes the other bulletins of the id point to the new string, since they still point to the deleted one.
 void TransactedStringBulletin::repoint(std::span<const Change> changes, TransactedString* string) const {
   for (const Change& change : changes) {
     if (const Transaction* transaction = change.transaction()) {

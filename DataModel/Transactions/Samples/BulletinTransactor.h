@@ -9,7 +9,7 @@ class TransactedStringBulletin;
 class BulletinTransactor : public ITransactor {
 public:
   explicit BulletinTransactor(TransactionMgr* mgr) : ITransactor(mgr, nullptr) {}
-  ~BulletinTransactor() override;  // strings that are left record nothing from now on
+  ~BulletinTransactor() override;  // from now on the remaining strings record nothing
   const std::string& identifier() const override;
   void preStart() override {}
   void postStart() override {}
@@ -28,8 +28,8 @@ public:
   void postRedo() override {}
 };
 
-// Registered under its id in the whole process, and owned by whoever makes it. A silent string does not record its
-// creation and deletion.
+// The string is registered under its id in the whole process, and owned by whoever makes it. A silent string does not
+// record its creation and deletion.
 class TransactedString {
 public:
   TransactedString(ITransactor* transactor, const std::wstring& value, const std::string& id, bool silent);
@@ -81,7 +81,7 @@ private:
   std::wstring onToString() const override;
   bool onHandleAssetDelete(Asset*) override { return true; }
 
-  TransactedString* string() const;  // null once it is deleted, whoever did it
+  TransactedString* string() const;  // null once the string is deleted
   void detach();
   TransactedString* recreate();
   void saveAndDelete();

@@ -55,7 +55,7 @@ private:
   int m_endIndex = -1;
 };
 
-// What the TestTransaction commands work on.
+// The manager and the transactors that the TestTransaction commands use.
 class TestTransactionContext {
 public:
   static TestTransactionContext& instance();

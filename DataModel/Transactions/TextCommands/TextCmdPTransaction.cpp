@@ -9,7 +9,7 @@
 
 namespace Qv {
 namespace {
-// Null for a document that records nothing since the options say so: edits go ahead without transactions.
+// The manager of the active document, or null when the options disable transactions: then edits go ahead without them.
 TransactionMgr* activeManager() {
   std::wstring error;
   Asset* const asset = Utility::getActiveAsset(error);

@@ -12,7 +12,8 @@ TextCommandResult noManager() {
   return {1, L"Need to start transaction system using TestTransaction.StartMgr command"};
 }
 
-// A manager without a session was started while the transaction system was off: it can do nothing either.
+// Calls the function with the manager, if one was started. A manager that was started while transactions were disabled
+// has no current transaction, and can't be used either.
 template <class Function>
 TextCommandResult onManager(Function&& function) {
   TransactionMgr* mgr = TestTransactionContext::instance().transactionMgr();

@@ -20,7 +20,7 @@ namespace Qv {
 namespace {
 enum { A, B, C };  // the assets of a document
 
-// What the tests change and check: how far the salary of the top manager of an asset is above the first one.
+// What the tests change and check: for each asset, how far the salary of its top manager is above the first salary.
 using Raises = std::initializer_list<std::pair<int, unsigned>>;
 
 class SampleDocument : public TransactionSteps {
@@ -88,7 +88,7 @@ private:
   std::vector<unsigned> m_firstSalaries;
 };
 
-class DesignDocument : public SampleDocument {  // of the application's type, with two assets
+class DesignDocument : public SampleDocument {  // a document of the application's type, with two assets
 public:
   explicit DesignDocument(UnitTestUtils& utils)
       : SampleDocument(utils, 2, [&](const std::wstring& path) {
@@ -299,7 +299,7 @@ void TestglobalTxnMultipleDocuments0::run() {
   const StrongRef<GlobalTransaction> globalTxn1 = start(L"GlobalTxn1", doc1, doc2);
   doc1.set({{A, 10}});
   doc2.set({{B, 20}});
-  doc3.set({{A, 50}});  // has no part in it
+  doc3.set({{A, 50}});  // not in the global transaction
   QV_ASSERT_CURRENT(globalTxn1);
   globalTxn1->commit(false);
   const auto check = [&](unsigned raise1, unsigned raise2) {

@@ -6,7 +6,7 @@ namespace Qv {
 class GlobalTransactionsUnitTest : public UnitTest {
 public:
   using UnitTest::UnitTest;
-  void runInFixture() override;  // nothing while transactions are off, or without entities
+  void runInFixture() override;  // does nothing while transactions are off, or without entities
 };
 
 QV_UNIT_TEST(globalTxnBasicUnitTest1, GlobalTransactionsUnitTest);

@@ -7,7 +7,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 
-// Fails, and does not read on, when the string is missing.
+// Ends the test when there is no such string.
 #define QV_ASSERT_VALUE(id, expected) \
   QV_ASSERT_AS("TransactedString::get(" #id ")->value() == " #expected, hasValue(id, expected))
 
@@ -166,7 +166,7 @@ void TesttransactionUndoUnitTests::run() {
   open("2", /*shareTransactor*/ true);
   tString0->randomlyChangeString();
   QV_ASSERT_AS("pTString0->value() != strValue0", tString0->value() != strValue0);
-  undo();  // with what was recorded after the child
+  undo();  // also undoes what was recorded after the child
   QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0", transactionMgr->currentTransaction() == t0);
   QV_ASSERT_AS("pT0->transactionToRedo() == pC0", t0->transactionToRedo() == c0);
   QV_ASSERT_AS("pT0->totalDoneChanges() == 1", t0->totalDoneChanges() == 1);

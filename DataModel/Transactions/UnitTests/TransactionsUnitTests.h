@@ -8,7 +8,7 @@ class BulletinTransactor;
 class TransactedString;
 class Transaction;
 
-// Gives each test a manager and leaves nothing of the run behind.
+// Gives each test a manager, and removes everything after the run.
 class TransactionsUnitTest : public UnitTest, protected TransactionSteps {
 public:
   using UnitTest::UnitTest;
@@ -18,14 +18,14 @@ protected:
   void makeManager();
   void destroyManager();
 
-  // With a transactor of its own when none is given.
+  // Makes a string. When no transactor is given, the string gets one of its own.
   TransactedString* newString(const std::string& id, const std::wstring& value,
                               BulletinTransactor* transactor = nullptr);
-  TransactedString* newString(const std::string& id);  // the id is the value
+  TransactedString* newString(const std::string& id);  // the id is also the value
   TransactedString* newChangedString(const std::string& id);
 };
 
-// Tests that begin alike: T0 with a string, a committed child C0 with another, and a third string behind it.
+// For tests that begin alike: T0 with a string, a committed child C0 with another string, and a third string after C0.
 class NestedTransactionsUnitTest : public TransactionsUnitTest {
 protected:
   using TransactionsUnitTest::TransactionsUnitTest;

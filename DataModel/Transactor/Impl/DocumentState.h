@@ -1,5 +1,5 @@
 #pragma once
-// What a document's history records of it beside its entities.
+// The state of a document, beside its entities, that its history records.
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/AssetList.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -24,7 +24,8 @@ struct DocumentState {
   AssetHandle activeAsset;
   std::shared_ptr<const JSONNode> componentReferenceData, properties;
   EChangeType changeType;
-  // What the file has: the version of the document and the revisions of its assets. Only a clean document has these.
+  // The state of the file: the version of the document and the revisions of its assets. Only a clean document has
+  // these.
   boost::uuids::uuid version{};
   std::vector<std::pair<AssetHandle, boost::uuids::uuid>> revisions;
   std::uint64_t changeStamp;
@@ -35,9 +36,9 @@ struct DocumentState {
   LinkMgrImpl::LinkList indirectLinks;
 };
 
-// What migrators have changed in a document. They run when an asset is first loaded, perhaps in the middle of a
-// history, and what they convert is no edit: an undo must not bring the old form back. So the states that were recorded
-// before are converted too.
+// The changes that migrators have made in a document. Migrators run when an asset is first loaded, perhaps in the
+// middle of a history. What they convert is no edit, and an undo must not bring the old form back. So the states that
+// were recorded before are converted, too.
 class DocumentMigration {
 public:
   DocumentMigration(const DocumentState& before, const DocumentState& after);

@@ -21,7 +21,7 @@ void DataModelTransactor::RunningReplays::start() noexcept {
   ++s_here->m_nReplays;
 }
 
-// Dying entities release others, which may die at once now.
+// When the last replay has ended, the held entities die. Those that they release may now die at once, too.
 void DataModelTransactor::RunningReplays::end() {
   if (s_here->m_nReplays == 1) s_here->tellMadeAgain();
   if (--s_here->m_nReplays != 0) return;
@@ -35,14 +35,14 @@ void DataModelTransactor::RunningReplays::end() {
 void DataModelTransactor::RunningReplays::hold(const StrongRef<Entity>& entity) {
   if (!s_here || entity->m_bHeldByTransactor) return;
   s_here->m_held.push_back(entity);
-  entity->m_bHeldByTransactor = true;  // not before: one that is marked and not held would end again and again
+  entity->m_bHeldByTransactor = true;  // set only now: an entity that is marked but not held would end again and again
 }
 
 void DataModelTransactor::RunningReplays::noteScheduled(const Entity* entity) {
   if (!s_here) return;
   try {
     s_here->m_scheduled.emplace_back(entity->segment(), entity->id());
-  } catch (const std::bad_alloc&) {  // a circle of owners then lives until its asset closes
+  } catch (const std::bad_alloc&) {  // entities that own each other in a circle then live until their asset closes
   }
 }
 
@@ -51,7 +51,7 @@ void DataModelTransactor::RunningReplays::letGoOf(const Asset* asset) {
   std::vector<StrongRef<Entity>>& held = s_here->m_held;
   const auto first = std::stable_partition(held.begin(), held.end(),
                                            [=](const StrongRef<Entity>& entity) { return entity->asset() != asset; });
-  const std::vector<StrongRef<Entity>> ended(first, held.end());  // Their destructors may add others.
+  const std::vector<StrongRef<Entity>> ended(first, held.end());  // their destructors may add others
   held.erase(first, held.end());
   for (const StrongRef<Entity>& entity : ended) entity->m_bHeldByTransactor = false;
 }
@@ -87,7 +87,7 @@ void DataModelTransactor::RunningReplays::noteMadeAgain(const Entity* lostEntity
   if (s_here) s_here->m_madeAgain.emplace_back(lostEntity);
 }
 
-// Receivers may undo other documents, which makes further ones again.
+// Goes on until none are left: receivers may undo other documents, which makes further entities again.
 void DataModelTransactor::RunningReplays::tellMadeAgain() {
   while (!m_madeAgain.empty()) {
     const std::vector<PassiveRef<Entity>> madeAgain = std::exchange(m_madeAgain, {});
@@ -112,7 +112,8 @@ void DataModelTransactor::RunningReplays::destroyEntities() {
   m_held.clear();
 }
 
-// An entity that was scheduled and that still lives is held by the application, or by a circle of owners.
+// Breaks circles of owners. An entity that was scheduled for deletion and still lives is held by the application, or by
+// such a circle.
 void DataModelTransactor::RunningReplays::destroyCircles() const {
   std::vector<Entity*> survivors;
   do {

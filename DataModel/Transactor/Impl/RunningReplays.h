@@ -1,10 +1,11 @@
 #pragma once
-// The replays that run on the calling thread. Several do when a global transaction takes all its documents back, or
-// when a receiver undoes another document. Each may still read a state that names an entity of any document, so
-// whatever loses its last reference meanwhile is held, and what has to go goes when the last of them has ended.
+// The replays that run on the calling thread. There are several when a global transaction takes all its documents back,
+// or when a receiver undoes another document. Each may still read a state that names an entity of any document. So an
+// entity that loses its last reference meanwhile is held until the last replay has ended.
 //
-// An entity may be of a document that is in no replay: only one of another document owned it. That document joins in
-// for the time in which the entity ends or is made again, so its history records nothing and keeps what is lost.
+// An entity that is lost or made again may belong to a document that is in no replay, when only an entity of another
+// document owned it. Its document joins in for that time, so its history records nothing and keeps the state of what is
+// lost.
 #include "DataModel/Transactor/DataModelTransactor.h"
 
 #include <cstdint>
@@ -15,13 +16,16 @@ namespace Qv {
 class DataModelTransactor::RunningReplays {
 public:
   static bool any() { return s_here; }
-  static void start() noexcept;  // The process ends when there is no memory for it, before half a replay is saved.
+  // Ends the process when there is no memory for it: otherwise half a replay could be saved.
+  static void start() noexcept;
   static void end();
   // These do nothing when no replay runs.
   static void hold(const StrongRef<Entity>&);
-  static void noteScheduled(const Entity*);  // for deletion; it may be owned by others in a circle
-  static void letGoOf(const Asset*);         // which closes, since a receiver may close another document
-  static void noteMadeAgain(const Entity*);  // one that was lost; its creation is told at the end
+  // An entity that is scheduled for deletion; owners in a circle may keep it alive.
+  static void noteScheduled(const Entity*);
+  // Releases the held entities of an asset that closes: a receiver may close another document.
+  static void letGoOf(const Asset*);
+  static void noteMadeAgain(const Entity*);  // for a lost entity; observers hear of its creation at the end
 
   class Joining {  // the scope in which documents join in
   public:
@@ -30,7 +34,7 @@ public:
     ~Joining();
     Joining(const Joining&) = delete;
     Joining& operator=(const Joining&) = delete;
-    void add(TransactionMgr*);  // nothing for one that is in a replay already, or that another thread owns
+    void add(TransactionMgr*);  // does nothing when the document is in a replay already, or when another thread owns it
 
   private:
     static void join(TransactionMgr*, bool joining);

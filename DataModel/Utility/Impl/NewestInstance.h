@@ -2,8 +2,8 @@
 #include <atomic>
 
 namespace Qv {
-// Keeps the object of an interface that the application made last. The interface's constructor and destructor report
-// here. Only the interface's own source file uses it, so that the process has one state.
+// Knows the newest object that the application has made of an interface. The interface's constructor and destructor
+// report here. Only the interface's own source file uses this class, so that the process has a single state.
 template <class Interface>
 class NewestInstance {
 public:
@@ -12,7 +12,7 @@ public:
   }
   static void ended(Interface* instance) { s_newest.compare_exchange_strong(instance, nullptr); }
 
-  // Without an object of the application it is a plain object of the interface.
+  // When the application has made no object, this answers a plain object of the interface.
   static Interface* get() {
     if (Interface* const newest = s_newest) return newest;
     static Interface* const builtIn = makeBuiltIn();
@@ -20,7 +20,8 @@ public:
   }
 
 private:
-  // The built-in object must not displace one that another thread is making at the same time.
+  // Makes the built-in object. Another thread may be making one of the application's at the same time, and that must
+  // not be displaced.
   static Interface* makeBuiltIn() {
     s_makingBuiltIn = true;
     Interface* const builtIn = new Interface;

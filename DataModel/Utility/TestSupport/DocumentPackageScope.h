@@ -3,7 +3,7 @@
 namespace Qv {
 class Document;
 
-// A document without a package gets one for a scope; it is saved at the end unless it is read only.
+// Gives a document without a package one for the scope. The end of the scope saves the document unless it is read only.
 class DocumentPackageScope {
 public:
   DocumentPackageScope(Document*, bool readOnly);

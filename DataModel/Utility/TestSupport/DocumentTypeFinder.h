@@ -7,8 +7,8 @@
 namespace Qv {
 class TextCommandParameters;
 
-// Finds the document type of a name, or without a name the only one there is. When that fails without a name or for
-// "VelkornDocument", it makes a type for tests.
+// Finds the document type of a name. Without a name, it finds the only type that there is. If there is none, it makes a
+// type for tests, but only without a name or for "VelkornDocument".
 class DocumentTypeFinder {
 public:
   DocumentTypeFinder() : DocumentTypeFinder(std::string()) {}

@@ -1,11 +1,12 @@
 #pragma once
-// What a test reads back of a segment: its streams go to a file and from there into the segment of a new document.
+// Writes a segment's streams to a file, and reads them from there into the segment of a new document, for a test to
+// compare.
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 
 namespace Qv {
 class ReloadedSegment {
 public:
-  // Failures show in what the segment holds. The file stays.
+  // After a failure the segment lacks data, which the test has to notice. The file stays.
   ReloadedSegment(Segment* segment, const std::wstring& path, bool binary);
   Segment* segment() const { return m_finder.primarySegment(); }
 

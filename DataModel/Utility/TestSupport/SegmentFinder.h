@@ -9,8 +9,9 @@ class Segment;
 class SegmentFinder {
 public:
   struct SegmentFinderData {
-    bool makeNew;     // in a new document; else the last one that was found, or the one of the last document
-    bool closeAtEnd;  // the segment's document
+    // Makes the segment in a new document; else takes the last one that was found, or one of the last document.
+    bool makeNew;
+    bool closeAtEnd;  // closes the segment's document at the end
   };
   static SegmentFinderData makeNew() { return {true, false}; }
   static SegmentFinderData makeNewThenDelete() { return {true, true}; }

@@ -1,5 +1,5 @@
 #pragma once
-// What tests do with a transaction manager, in short.
+// Short forms of what tests do with a transaction manager.
 #include "DataModel/Transactions/TransactionMgr.h"
 
 #include <functional>

@@ -181,7 +181,8 @@ bool UnitTestUtils::closePass() {
   return DocumentMgr::get()->documents() < before;
 }
 
-// Documents that reference others come before those.
+// The documents that the test has opened, in the order in which they can be closed: each before those that it
+// references.
 std::vector<Document*> UnitTestUtils::documentsToClose() const {
   std::vector<Document*> documents;
   std::vector<Asset*> assets;

@@ -1,5 +1,5 @@
 #pragma once
-// Drives the application for a built-in test the way a user would, through text commands.
+// For built-in tests. Drives the application through text commands, as a user would.
 #include <functional>
 #include <set>
 #include <string>
@@ -31,7 +31,7 @@ public:
                                const std::wstring& resolutionTime, bool);
   bool saveDocument(Document*, bool binary = true, bool waitForUpload = false);
   bool saveDocumentAs(Document*, const std::wstring& path, bool binary, bool waitForUpload);
-  bool closeDocument(const std::wstring& path);  // true: no document has the path any more
+  bool closeDocument(const std::wstring& path);  // true when no document has the path any more
   bool closeDocument(Document*);
   bool deleteDocument(const std::wstring& path);
   bool insertLink(Document*, const std::wstring& path);
@@ -47,7 +47,8 @@ public:
   Document* openServerDocument(const std::wstring& path, bool fullyLoad);
   bool closeServerDocument(const std::wstring& path);
   bool closeServerDocument(Document*);
-  void closeAllOpenedDocuments();  // but those open at the beginning, and what they reference
+  // Except those that were open at the beginning, and the documents that these reference.
+  void closeAllOpenedDocuments();
 
   // Assets
   Asset* createNewAsset(Document*, const std::string& assetTypeId, bool hidden, bool withSample);
@@ -57,7 +58,7 @@ public:
   bool createComponentStructure(Asset*, const std::wstring& name, bool multiAsset, bool multiDocument, bool multiBody,
                                 int first, int second);
 
-  // The sample of an asset: manager 1 leads manager 2, who leads workers 2 and 3, and worker 1.
+  // The sample data of an asset: manager 1 leads manager 2 and worker 1, and manager 2 leads workers 2 and 3.
   void createSampleData(Asset*);
   void changeSampleData(Asset*);
   void getDataInAsset(const Asset*, StrongRef<Manager>& manager1, StrongRef<Manager>& manager2,
@@ -68,9 +69,9 @@ public:
 
 private:
   static bool succeeds(const std::wstring& line);
-  static void givePath(Document*);  // commands name documents by their paths
+  static void givePath(Document*);  // gives the document a path, since commands name documents by their paths
   void fillDocument(Document*, int numAssets, bool withSample, const std::function<void()>& createAsset);
-  bool closePass();  // whether a document was closed
+  bool closePass();  // true when a document was closed
   std::vector<Document*> documentsToClose() const;
 
   UnitTest* m_pTest;

@@ -1,7 +1,7 @@
 #pragma once
-// The values that hold a JSON tree. Their library finds a member by walking over all of them, so large objects get an
-// index here, with the first search. It stands before the block of the object's members and moves and goes with it.
-// Members must therefore be added and erased by the functions below.
+// The values that hold a JSON tree. The JSON library finds a member by walking over all of them. So large objects get
+// an index here, at the first search. The index stands before the block of the object's members, and moves and goes
+// with that. Members must therefore be added and erased by the functions below.
 #include <atomic>
 #include <bit>
 #include <cassert>
@@ -23,7 +23,8 @@
 namespace Qv {
 class JSONMemberIndex;
 
-// Each value owns its memory, so that nodes that change for hours do not grow. Every block has a place for an index.
+// The memory of the values in a tree. Each value frees its own memory, so that a tree that changes for hours doesn't
+// grow. In front of each block there is a place for an index of members.
 class JSONMemory {
 public:
   static constexpr bool kNeedFree = true;
@@ -49,8 +50,8 @@ using JSONTree = rapidjson::GenericValue<rapidjson::UTF8<>, JSONMemory>;
 
 inline std::string_view textOf(const JSONTree& value) { return {value.GetString(), value.GetStringLength()}; }
 
-// The positions of an object's members by their names: a hash table, at most half full. Of several with the same name
-// it has the first.
+// Finds the members of an object by their names, with a hash table that is at most half full. If several members have
+// the same name, it finds the first.
 class JSONMemberIndex {
 public:
   JSONMemberIndex(const JSONTree::Member* members, unsigned int count) : m_slots(std::bit_ceil(4 * count), nowhere) {
@@ -93,7 +94,7 @@ inline void JSONMemory::Free(void* block) {
   std::free(&index(block));
 }
 
-// The first of that name, null when there is none. Several threads may search in the same tree.
+// The first member with that name; null when there is none. Several threads may search in the same tree at once.
 inline const JSONTree::Member* findMember(const JSONTree& object, std::string_view name) {
   const unsigned int count = object.IsObject() ? object.MemberCount() : 0;
   if (count == 0) return nullptr;
@@ -113,7 +114,7 @@ inline const JSONTree::Member* findMember(const JSONTree& object, std::string_vi
   return position == JSONMemberIndex::nowhere ? nullptr : &members[position];
 }
 
-// A null with a name that the object doesn't have yet.
+// Adds a null under a name that the object doesn't have yet.
 inline JSONTree& addMember(JSONTree& object, JSONTree name) {
   JSONMemory memory;
   object.AddMember(name, JSONTree().Move(), memory);
@@ -128,7 +129,7 @@ inline JSONTree& addMember(JSONTree& object, JSONTree name) {
   return members[last].value;
 }
 
-// Erases all members of that name, as a text that was read may have it twice. The others keep their order.
+// Erases all members with that name, since a text that was read may have several. The other members keep their order.
 inline bool eraseMembers(JSONTree& object, std::string_view name) {
   const unsigned int before = object.IsObject() ? object.MemberCount() : 0;
   if (before == 0) return false;

@@ -26,22 +26,24 @@ namespace {
 namespace fs = std::filesystem;
 constexpr const char* nameEnding = ".saving-";
 
-// Every process tries the same names, so that what killed ones left is found without a look at the whole folder.
+// Every process tries the same names. So files that killed processes have left are found without a look at the whole
+// folder.
 std::string stemBeside(const fs::path& target) {
   return (target.parent_path() / target.filename().string().substr(0, 220)).string() + nameEnding;
 }
 
-// A file is there for a moment before its maker can lock it. On NFS he may learn too late that it was deleted in
-// between.
+// Whether the file may just have been made: for a moment its maker can't lock it. On NFS the maker may learn too late
+// that somebody has deleted it in between.
 bool mayBeInTheMaking(const File& file) {
   struct stat info;
   return ::fstat(file.descriptor(), &info) == 0 && info.st_size == 0 && std::time(nullptr) - info.st_mtime < 60 &&
          NetworkDrive::isOnNfs(file.descriptor());
 }
 
-// Answers whether the file with that number was there and is deleted. Files with higher numbers are deleted before it:
-// they are found only through the lowest, also after this process was killed. One number may be missing between two: a
-// process that starts during this finds the names still locked, and takes the one after them.
+// Deletes the file with that number and those with higher numbers, if nobody has locked them. Answers whether the first
+// was deleted. The higher ones go first, since they are found only through the lowest, also after this process was
+// killed. One number may be missing between two: a process that starts during this finds the names still locked, and
+// takes the one after them.
 bool removeAbandonedFrom(const std::string& stem, unsigned number) {
   const std::string path = stem + std::to_string(number);
   const File file = AsideFile::lockIfFree(path);
@@ -51,9 +53,9 @@ bool removeAbandonedFrom(const std::string& stem, unsigned number) {
   return ::unlink(path.c_str()) == 0;
 }
 
-// Locks the file that stands at the path until the result is closed. There is no lock without a file, or where the file
-// system has none. It is not the kind of lock that marks files being written, so the two never wait for each other. It
-// is one on a byte that no file has: on a share of a Windows server nobody else can read what is locked.
+// Locks the file at the path until the result is closed. There is no lock without a file, or where the file system has
+// none. Files that are being written are marked by another kind of lock, so the two never wait for each other. The lock
+// is on a byte beyond any file's end, since on a share of a Windows server nobody else can read locked bytes.
 File lockForReplace(const std::string& path) {
   for (;;) {
     File file(NetworkDrive::open(path, O_WRONLY | O_CLOEXEC | O_NONBLOCK));
@@ -62,18 +64,18 @@ File lockForReplace(const std::string& path) {
     last.l_type = F_WRLCK;
     last.l_start = 1ll << 62;
     last.l_len = 1;
-    // On NFS the kernel can tell of a free lock half a minute late, when it is left to wait for that.
+    // Asks again and again. A call that waits may learn half a minute late, on NFS, that the lock is free.
     while (::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    // If another file is at the path now, the former holder of the lock has replaced this one. On NFS 3 the path may
-    // lead here for another moment, and only the count of names tells. Other drives may never count these.
+    // If another file is at the path now, the former holder of the lock has replaced this file. On NFS 3 the path may
+    // still lead to this file for a moment, and only its number of links tells. Other drives may never count the links.
     struct stat info;
     if (file.isAt(path, info) && (info.st_nlink > 0 || !NetworkDrive::isOnNfs(file.descriptor()))) return file;
   }
 }
 
-// False, with errno, when the name is taken. Some file systems can only give a second name, such as NFS, and a few not
-// even that: there an empty file takes the name first.
+// Renames the file unless the name is taken: then the answer is false, with errno. Some file systems, such as NFS, can
+// only give the file a second name. A few can't even do that: there an empty file takes the name first.
 bool moveToFreeName(const std::string& from, const std::string& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
   if (errno != EINVAL) return false;
@@ -89,15 +91,16 @@ bool moveToFreeName(const std::string& from, const std::string& to) {
   return false;
 }
 
-// Only the owner and root can keep the owner; every member of the group can keep the group.
+// Keeps the owner and the group of the old file, as far as possible. Only the owner and root can keep the owner; every
+// member of the group can keep the group.
 void keepOwners(const File& file, const struct stat& old) {
   if (::fchown(file.descriptor(), old.st_uid, old.st_gid) == 0) return;
   [[maybe_unused]] const int ignored = ::fchown(file.descriptor(), static_cast<uid_t>(-1), old.st_gid);
 }
 
-// Copies the attributes of the old file. Without its access list, which is one of them, the mode would let others in.
+// Copies the attributes of the old file. The access list is one of them; without it, the mode would let others in.
 void keepAttributes(const File& file, const std::string& old) {
-  ::fremovexattr(file.descriptor(), "system.posix_acl_access");  // given by the folder
+  ::fremovexattr(file.descriptor(), "system.posix_acl_access");  // removes the list that the folder has given
   const ssize_t size = ::listxattr(old.c_str(), nullptr, 0);
   if (size <= 0) return;
   std::vector<char> names(static_cast<std::size_t>(size)), value;
@@ -119,16 +122,17 @@ File AsideFile::createLocked(const std::string& path, mode_t mode) {
     if (!file && NetworkDrive::isNameTaken(path)) return file;
     if (!file) throwSystemError("Creating a file failed");
     while (::flock(file.descriptor(), LOCK_EX) && errno == EINTR) {}
-    if (!NetworkDrive::isDeleted(file.descriptor())) return file;  // before it was locked it may have looked abandoned
+    // Before the file was locked, another process may have taken it for abandoned and deleted it.
+    if (!NetworkDrive::isDeleted(file.descriptor())) return file;
   }
 }
 
-// A file that a killed process left has no lock.
+// Locks the file if nobody else has locked it. The files of killed processes have no lock.
 File AsideFile::lockIfFree(const std::string& path) {
   File file(::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
   if (!file || ::flock(file.descriptor(), LOCK_EX | LOCK_NB)) return File();
   NetworkDrive::refreshName(path);
-  struct stat locked, named;  // the file may be at its target's place by now, and another one at the path
+  struct stat locked, named;  // the file may have replaced its target meanwhile, and another file may be at the path
   const bool isIt =
       ::fstat(file.descriptor(), &locked) == 0 && ::lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino;
   return isIt ? std::move(file) : File();
@@ -143,14 +147,15 @@ File AsideFile::createBeside(const std::string& target, bool exists, mode_t mode
     file = createLocked(path, mode);
     if (!file && removeAbandonedFrom(stem, number)) file = createLocked(path, mode);
   }
-  // Where several processes saved at once, a killed one may have left a file with a higher number. A new target whose
-  // file gets the first number is spared the search, since a disk may take long to look for a missing name.
+  // When several processes saved at once, a killed one may have left a file with a higher number. There is no search
+  // for a new target whose file got the first number, since a disk may take long to look for a missing name.
   if (exists || number > 1) removeAbandonedFrom(stem, number + 1);
   return file;
 }
 
 AsideFile::AsideFile(const std::string& path) {
-  // All names below start with the real path of the folder, so a link in the given path may be changed meanwhile.
+  // All names below start with the real path of the folder. So it does no harm if somebody changes a link in the given
+  // path meanwhile.
   fs::path target = path;
   const fs::path parent = target.has_parent_path() ? target.parent_path() : ".";
   char folder[PATH_MAX];
@@ -166,7 +171,8 @@ AsideFile::AsideFile(const std::string& path) {
   if (exists && !S_ISREG(old.st_mode)) throw Error("It is no file");
 
   m_bExisted = exists;
-  const mode_t mode = exists ? 0600 : 0666;  // nobody can open it before it has the mode of the old file
+  // The new file gets the mode of the old one later, and nobody else can open it before.
+  const mode_t mode = exists ? 0600 : 0666;
   m_file = createBeside(m_path, exists, mode, m_temporaryPath);
   m_descriptor = m_file.descriptor();
   if (exists) keepOwners(m_file, old);
@@ -180,12 +186,13 @@ AsideFile::AsideFile(const std::string& path) {
 bool AsideFile::putBack(const std::string& path) {
   const std::string replaced = NetworkDrive::findReplaced(path);
   if (replaced.empty()) return false;
-  NetworkDrive::refreshName(path);  // no help while this machine has the file open by its other name
-  // The file is there, or this machine only believes so and can't put it back. In that case the caller may have the
-  // lock already.
+  NetworkDrive::refreshName(path);  // this doesn't help while this machine has the file open by its other name
+  // Either the file is there, or this machine only believes so and can't put the file back. In the second case, the
+  // caller may hold the lock already.
   struct stat info;
   if (::lstat(path.c_str(), &info) == 0) return true;
-  const File lock = lockForReplace(replaced);  // a living process holds it until both renames are done
+  // A process that is still replacing the file holds this lock until both renames are done.
+  const File lock = lockForReplace(replaced);
   NetworkDrive::refreshName(path);
   return moveToFreeName(replaced, path) || ::lstat(path.c_str(), &info) == 0;
 }
@@ -227,12 +234,11 @@ void AsideFile::replace(const std::function<void()>& before) {
     lock = lockForReplace(m_path);
   if (!lock && putBack(m_path)) lock = lockForReplace(NetworkDrive::refreshName(m_path));  // it was just being replaced
   if (NetworkDrive::isDeleted(m_descriptor)) {
-    m_temporaryPath.clear();  // somebody else's by now
+    m_temporaryPath.clear();  // by now the name may be another process's
     throw Error("Another program has deleted the new file");
   }
   if (before) before();
-  // There was nothing to lock, and somebody may have made the target since `before` looked. Some file systems can't
-  // tell.
+  // There was no target to lock, so somebody may have made one since `before` looked. Some file systems can't tell.
   if (!lock && !m_bExisted) {
     if (::renameat2(AT_FDCWD, m_temporaryPath.c_str(), AT_FDCWD, m_path.c_str(), RENAME_NOREPLACE) == 0) {
       m_temporaryPath.clear();
@@ -258,7 +264,7 @@ void AsideFile::takeFreeName() {
   flushName();
 }
 
-// The new name has to reach the disk too. The file is in place already: a failure here changes nothing.
+// Brings the new name to the disk, too. The file is in its place already, so a failure here changes nothing.
 void AsideFile::flushName() const {
   const File folder(::open(fs::path(m_path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder) ::fsync(folder.descriptor());

@@ -11,38 +11,45 @@ namespace Qv::Zip {
 class AsideFile {
 public:
   explicit AsideFile(const std::string& target);
-  ~AsideFile();  // nothing remains, unless the file has replaced the target
+  ~AsideFile();  // removes the new file, unless it has replaced the target
   AsideFile(const AsideFile&) = delete;
   AsideFile& operator=(const AsideFile&) = delete;
 
-  // A new file, locked while the result is open: that tells others that its maker lives. None when the name is taken.
+  // Makes a new file. It stays locked while the result is open, which tells others that its maker lives. The result is
+  // empty when the name is taken.
   static File createLocked(const std::string& path, mode_t mode = 0666);
-  // One beside the target, whose name goes to `path`. What killed processes have left there is removed.
+  // Makes a new file beside the target, and puts its name into `path`. Files that killed processes have left there are
+  // removed.
   static File createBeside(const std::string& target, bool exists, mode_t mode, std::string& path);
-  static File lockIfFree(const std::string& path);  // none when somebody has it locked, and when there is no such file
-  static bool isOne(const std::string& path);       // by its name
-  // For a missing file that a process may have been replacing when it was killed (see NetworkDrive.h). Call the first
-  // when there is no file of a name, and the second before you list the names in a folder.
-  static bool putBack(const std::string& path);  // whether it is now there, or where NetworkDrive::refreshName() tells
+  static File lockIfFree(const std::string& path);  // empty when somebody has locked the file, or there is none
+  static bool isOne(const std::string& path);       // whether the path has the name of such a file
+  // When a process is killed while it replaces a file, the file may be missing (see NetworkDrive.h). These functions
+  // bring such files back. Call putBack() when there is no file at a path, and putBackAll() before you list the names
+  // in a folder. putBack() answers whether the file is there now, or at the path that NetworkDrive::refreshName()
+  // gives.
+  static bool putBack(const std::string& path);
   static void putBackAll(const std::string& folder);
   static void removeIfAbandoned(const std::string& path);
-  static void removeAbandonedBeside(const std::string& target);  // the files that were to take its place
+  // Removes files that killed processes have left beside the target.
+  static void removeAbandonedBeside(const std::string& target);
 
   File& file() { return m_file; }
-  const std::string& path() const { return m_path; }  // of the target, behind a link
+  // The path of the target; if the target is a link, the path of the file to which it leads.
+  const std::string& path() const { return m_path; }
   const std::string& temporaryPath() const { return m_temporaryPath; }
-  void flush();  // here a full disk may show first
-  // The caller may have moved file() elsewhere by then, but must not have closed it. `before` runs under a lock that
-  // all who replace this target share. It runs again when there was no target, and somebody has just made one.
+  void flush();  // when the disk is full, this may be the first call that fails
+  // Puts the new file in the place of the target. The caller may have moved file() elsewhere before, but must not have
+  // closed it. `before` runs under a lock that everybody takes who replaces this target. It runs a second time when
+  // there was no target and somebody else has just made one.
   void replace(const std::function<void()>& before = {});
-  void takeFreeName();  // in place of replace(): throws, with EEXIST, when anybody has made the target meanwhile
+  void takeFreeName();  // used in place of replace(); throws EEXIST when somebody else has made the target meanwhile
 
 private:
   void flushName() const;
 
   std::string m_path, m_temporaryPath;
-  bool m_bExisted = false;  // There was a file at m_path when this began.
+  bool m_bExisted = false;  // whether there was a file at m_path when this object was made
   File m_file;
-  int m_descriptor = -1;  // of the file, wherever it has been moved to
+  int m_descriptor = -1;  // the descriptor of the new file, also when the file() object has been moved elsewhere
 };
 }

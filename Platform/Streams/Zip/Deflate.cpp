@@ -10,16 +10,17 @@
 
 namespace Qv::Zip {
 namespace {
-// Making codes for the bytes of a small piece takes longer than all the rest, and their table takes the room they save.
+// Up to this size, a piece is packed with fixed codes. Making codes for its bytes would take longer than all the rest,
+// and their table would take the room that they save.
 constexpr std::size_t packedWithFixedCodes = 1024;
 }
 
-// Only this one-shot call: the streaming calls of the ISA-L versions in use have faults.
+// Packs with one call, since the streaming calls of the ISA-L versions in use have faults.
 std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to) {
   thread_local const Bytes work = std::make_unique_for_overwrite<std::uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
   isal_zstream stream;
   isal_deflate_stateless_init(&stream);
-  stream.hist_bits = 0;  // The call above leaves it as it was.
+  stream.hist_bits = 0;  // the call above leaves it as it was
   if (count <= packedWithFixedCodes) {
     isal_deflate_set_hufftables(&stream, nullptr, IGZIP_HUFFTABLE_STATIC);  // level 0 uses these
   } else {
@@ -58,7 +59,8 @@ public:
   }
 
 private:
-  // Three samples show a large image, which would fill the memory with packed bytes that nobody wants.
+  // Packs three samples of a large part. They tell an image, which doesn't shrink, and whose packed bytes would fill
+  // the memory for nothing.
   bool samplesShrink() {
     const std::size_t last = m_to.pieces.size() - 1;
     bool shrink = false;

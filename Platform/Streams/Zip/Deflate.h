@@ -1,6 +1,6 @@
 #pragma once
-// Packing and unpacking, on all cores. ISA-L is the fastest packer, libdeflate the fastest unpacker. Only ISA-L can end
-// a piece on a byte boundary, so that pieces packed apart join to one standard deflate stream.
+// Packing and unpacking, on all cores. ISA-L packs fastest, and libdeflate unpacks fastest. Only ISA-L can end a piece
+// on a byte boundary. So pieces can be packed separately and still make one standard deflate stream.
 #include "Platform/Base/Parallel.h"
 
 #include <cstddef>
@@ -29,7 +29,8 @@ std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t befor
 std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to);
 // Packs the next pieces of a stream; `last` tells that none follow.
 Packed packPieces(const std::uint8_t* bytes, std::size_t count, bool last);
-bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);  // false: it doesn't shrink enough to be worth it
+// False when the bytes don't shrink enough to be worth it.
+bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);
 bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count);  // exactly count
 
 template <class Body>

@@ -13,7 +13,7 @@
 
 namespace Qv::Zip {
 namespace {
-// Makes the folders of a part one by one: a link that stands there might lead out of the folder.
+// Makes the folders of a part one by one, since an existing link among them might lead out of `folder`.
 void makeFolders(const std::string& folder, const std::string& name) {
   for (std::size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
     const std::string path = folder + "/" + name.substr(0, end);

@@ -5,9 +5,9 @@
 #include <string>
 
 namespace Qv::Zip {
-void extractToNewFile(const ZipContent&, const std::string& path);  // throws on failure, and leaves no file then
+void extractToNewFile(const ZipContent&, const std::string& path);  // throws on a failure, and then leaves no file
 
-// Unpacks all parts below the folder, which it makes. Writes new regular files only and throws at the first failure;
-// what has been written by then stays.
+// Unpacks all parts into the folder, which it makes. It only writes new regular files, and throws at the first failure.
+// The files that are written by then stay.
 void extractAll(const Reader&, const std::string& folder);
 }

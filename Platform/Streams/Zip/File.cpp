@@ -84,7 +84,8 @@ void copyBytes(const File& from, std::uint64_t fromAt, const File& to, std::uint
   while (count) {
     const ssize_t done = ::copy_file_range(from.descriptor(), &source, to.descriptor(), &target, count, 0);
     if (done < 0 && errno == EINTR) continue;
-    // The kernel can't copy between some file systems. The loop below can, and also finds the reason of a failure.
+    // The kernel can't copy between some file systems. The loop below can, and it also finds the reason of any other
+    // failure.
     if (done <= 0) break;
     count -= static_cast<std::uint64_t>(done);
   }

@@ -13,7 +13,8 @@ struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 [[noreturn]] void throwSystemError(const std::string& what);  // with the reason that errno holds
-// Whether a file can't be read since its disk is gone, or since NFS has deleted what another machine has replaced.
+// Whether a read has failed because the disk is gone, or because NFS has deleted a file that another machine has
+// replaced.
 bool isOfLostDisk(const std::system_error&);
 
 class File {
@@ -25,15 +26,15 @@ public:
     return *this;
   }
   ~File();
-  // Regular files only. The info is that of the opened file.
+  // These open regular files only. `info` is that of the opened file.
   static File openToRead(const std::string& path);
   static File openToRead(const std::string& path, struct stat& info);
 
   int descriptor() const { return m_descriptor; }
   explicit operator bool() const { return m_descriptor >= 0; }
   std::uint64_t size() const;
-  bool isAt(const std::string& path) const;                          // not replaced or deleted since it was opened
-  bool isAt(const std::string& path, struct stat& info) const;       // info: of this file
+  bool isAt(const std::string& path) const;  // whether the file hasn't been replaced or deleted since it was opened
+  bool isAt(const std::string& path, struct stat& info) const;       // `info` is that of this file
   void readAt(void* to, std::size_t count, std::uint64_t at) const;  // all of it, or throws
   void writeAt(const void* from, std::size_t count, std::uint64_t at) const;
 
@@ -41,6 +42,6 @@ private:
   int m_descriptor;
 };
 
-// Copies within the kernel where the file system can.
+// Copies inside the kernel where the file system can do that.
 void copyBytes(const File& from, std::uint64_t fromAt, const File& to, std::uint64_t toAt, std::uint64_t count);
 }

@@ -18,8 +18,8 @@ std::uint32_t dosTime() {
                                     time.tm_hour << 11 | time.tm_min << 5 | time.tm_sec / 2);
 }
 
-// Most tools write UTF-8 without saying so. What is none stands in the format's own code page, 437, which adds these
-// characters to ASCII.
+// Most tools write UTF-8 without saying so. A name that is no UTF-8 is in the format's own code page 437, which adds
+// these characters to ASCII.
 std::string utf8Name(std::string name) {
   constexpr std::wstring_view upper =
       L"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
@@ -34,7 +34,8 @@ std::string utf8Name(std::string name) {
 std::string cleanName(std::string name) {
   std::replace(name.begin(), name.end(), '\\', '/');
   name.erase(0, std::min(name.find_first_not_of('/'), name.size()));
-  while (name.starts_with("./") && name.size() > 2) name.erase(0, 2);  // some tools pack "." with all that is in it
+  // Some tools pack the folder "." with all that is in it.
+  while (name.starts_with("./") && name.size() > 2) name.erase(0, 2);
   if (name == "./") return name;
   const bool hasDrive = name.size() > 1 && name[1] == ':';
   if (name.empty() || name.size() > max16 || name.find('\0') != name.npos || hasDrive) throw Error("Bad part name");

@@ -30,11 +30,11 @@ constexpr std::size_t partHeadSize = 30, entryHeadSize = 46, endSize = 22, end64
 constexpr std::uint16_t storedMethod = 0, deflatedMethod = 8;
 constexpr std::uint16_t encryptedFlag = 1, utf8Flag = 0x800;
 constexpr std::uint16_t wideSizesField = 1, piecesField = 0x7a70;
-constexpr std::uint32_t max32 = 0xffffffff;  // the real number stands in the extra field
+constexpr std::uint32_t max32 = 0xffffffff;  // this value means that the real number is in the extra field
 constexpr std::uint16_t max16 = 0xffff;
 
 struct Entry {
-  std::string name;  // folders and part, joined by '/'; a folder of its own ends with one
+  std::string name;  // the names of the folders and of the part, joined by '/'; the name of a folder ends with '/'
   std::uint64_t packed = 0, size = 0;
   std::uint64_t offset = 0;  // where the part's head starts
   std::uint32_t checksum = 0, time = 0;
@@ -57,10 +57,10 @@ void put(std::vector<std::uint8_t>& to, T... values) {
   ((std::memcpy(&to[at], &values, sizeof values), at += sizeof values), ...);
 }
 
-// Whether the entry of a part with so many pieces lists them: its field holds only so many.
+// Whether the entry of a part lists its pieces. The field for them has room for a limited number.
 constexpr bool listsPieces(std::uint64_t pieces) { return pieces > 1 && pieces * sizeof(Piece) < max16 - 100; }
 std::uint32_t dosTime();
-std::string utf8Name(std::string name);        // of an entry that isn't marked as UTF-8
-std::string cleanName(std::string name);       // throws for one that could leave its folder
-void checkEntries(const std::vector<Entry>&);  // throws when two share bytes or a name
+std::string utf8Name(std::string name);        // for the name of an entry that isn't marked as UTF-8
+std::string cleanName(std::string name);       // throws an exception for a name that could lead out of its folder
+void checkEntries(const std::vector<Entry>&);  // throws an exception when two entries share bytes or a name
 }

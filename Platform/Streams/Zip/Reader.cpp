@@ -8,7 +8,7 @@
 
 namespace Qv::Zip {
 namespace {
-// Packed and real sizes and the offset, when they need 64 bits, and the pieces.
+// Reads the list of pieces, and the packed size, the real size and the offset when they need 64 bits.
 void readExtraFields(Entry& entry, const std::uint8_t* extra, std::size_t size) {
   while (size >= 4) {
     const auto id = get<std::uint16_t>(extra);
@@ -108,8 +108,8 @@ bool Reader::isAsOpened(const struct stat& info) const {
 
 // ---- a disk that was away ----
 
-// Opens the file anew. False when another one is at the path, or none. Threads may read meanwhile, since the bytes are
-// the same.
+// Opens the file anew. False when there is none at the path, or another one. Other threads may read meanwhile, since
+// the bytes are the same.
 bool Reader::takeUp(const std::string& path) const try {
   struct stat info;
   if (m_bSpool || ::stat(path.c_str(), &info) || !isAsOpened(info)) return false;
@@ -144,7 +144,7 @@ void Reader::copy(std::uint64_t at, const File& to, std::uint64_t toAt, std::uin
 
 // ---- the directory ----
 
-// The last end mark whose comment fits. Some tools leave junk behind it.
+// Finds the last end mark whose comment fits, since some tools leave junk behind it.
 Reader::Directory Reader::findDirectory(const std::vector<std::uint8_t>& tail) const {
   const std::size_t tailSize = tail.size();
   if (tailSize < endSize) throw Error("It is no package");
@@ -190,7 +190,7 @@ void Reader::readDirectory(const Directory& directory, const std::vector<std::ui
 void Reader::checkSizes(const Entry& entry) const {
   if (entry.method != storedMethod && entry.method != deflatedMethod) throw Error("Unknown packing method");
   const bool inFile = entry.offset < m_directoryStart && entry.packed <= m_directoryStart - entry.offset;
-  // Deflate can't pack better than 1:1032. A larger claim is a lie, refused before it costs memory.
+  // Deflate can't pack better than 1:1032. An entry that claims more is wrong, and is refused before it costs memory.
   const bool possible = entry.method == storedMethod ? entry.size == entry.packed : entry.size / 1032 <= entry.packed;
   if (!inFile || !possible)
     throw Error(entry.flags & encryptedFlag ? "A part is encrypted" : "A part has a wrong size");
@@ -212,7 +212,8 @@ std::uint64_t Reader::bytesStart(const Entry& entry, const std::uint8_t* head) c
   return at;
 }
 
-// Reads the head and the bytes in one step. False: the part is large, or its head isn't as we write it.
+// Reads the head and the bytes of a small part in one step. False when the part is large, or when its head isn't as
+// this library writes it.
 bool Reader::readSmall(const Entry& entry, std::uint8_t* to) const {
   std::uint8_t bytes[1 << 13];
   const std::uint64_t headSize = partHeadSize + entry.name.size(), size = headSize + entry.packed;
@@ -243,7 +244,8 @@ void Reader::readWhole(const Entry& entry, std::uint64_t at, std::uint8_t* to) c
   if (!unpack(packed.get(), entry.packed, to, entry.size)) throw Error("A part is damaged");
 }
 
-// False when there are no pieces, or they don't fit since another tool has rewritten the part: it is read as a whole.
+// Unpacks the pieces side by side. False when the entry lists none, or when they don't fit because another tool has
+// rewritten the part. The caller then reads the part as a whole.
 bool Reader::readPieces(const Entry& entry, std::uint64_t at, std::uint8_t* to) const {
   if (!piecesFit(entry)) return false;
   std::vector<std::uint64_t> starts{at};

@@ -1,7 +1,7 @@
 #pragma once
 // A package file as it was when it was opened: it may be replaced or deleted meanwhile, the bytes stay. When its disk
-// was away for a moment, it is opened again. Free for all threads. Not mapped into memory: a file cut short by others
-// must not kill the process.
+// was away for a moment, it is opened again. Any thread may use it. The file is not mapped into memory, since it would
+// kill the process if others cut it short.
 #include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/Zip/Format.h"
 
@@ -14,22 +14,24 @@
 namespace Qv::Zip {
 class Reader {
 public:
-  explicit Reader(const std::string& path);  // reads the directory; throws when it doesn't fit the file
-  Reader(File file, std::string path, std::vector<Entry> entries, std::uint64_t directoryStart);  // one just written
+  // Reads the directory of the package; throws when the directory doesn't fit the file.
+  explicit Reader(const std::string& path);
+  // Makes a reader for a file that has just been written.
+  Reader(File file, std::string path, std::vector<Entry> entries, std::uint64_t directoryStart);
   explicit Reader(File spool)
       : m_file(std::move(spool)), m_bSpool(true) {}  // packed bytes without heads or a directory
 
   const File& file() const { return m_file; }
   bool isSpool() const { return m_bSpool; }
   const std::vector<Entry>& entries() const { return m_entries; }
-  const std::timespec& time() const { return m_fileTime; }  // of the last change before it was opened
-  // Whether the file at the path is still the one that was opened, and nobody has written into it. An identical file is
-  // as good, and is read from then on.
+  const std::timespec& time() const { return m_fileTime; }  // the time of the last change before the file was opened
+  // Whether the file at the path is still the one that was opened, and nobody has written into it. If another file with
+  // the same content is there, the answer is true, and the reader goes on with that file.
   bool isAt(const std::string& path) const;
-  bool changedByOthers() const;                     // written into since it was opened, or gone with its disk
+  bool changedByOthers() const;  // whether others have written into the file since it was opened, or its disk is gone
   std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes
   void read(const Entry&, std::uint8_t* to) const;  // unpacks entry.size bytes and checks them
-  // The same into a file, piece by piece. False when the part can only be read as a whole.
+  // Unpacks the part into a file, piece by piece. False when the part can only be read as a whole.
   bool extract(const Entry&, const File& to) const;
   void copy(std::uint64_t at, const File& to, std::uint64_t toAt, std::uint64_t count) const;  // packed bytes
 
@@ -53,7 +55,7 @@ private:
   bool readPieces(const Entry&, std::uint64_t at, std::uint8_t* to) const;
 
   File m_file;
-  std::string m_path;  // where to look for it when its disk was away
+  std::string m_path;  // the path to open again when the disk was away for a while
   mutable std::atomic<bool> m_isGone = false;
   const bool m_bSpool = false;
   std::uint64_t m_fileSize = 0;

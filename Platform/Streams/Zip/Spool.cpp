@@ -24,7 +24,7 @@ File createNameless() {
 
 struct Spool {
   const Reader reader{createNameless()};
-  const pid_t process = ::getpid();  // a forked process shares the file and must leave it alone
+  const pid_t process = ::getpid();  // a forked process shares the file, and must not change it
   std::atomic<std::uint64_t> end = 0;
 };
 
@@ -37,7 +37,8 @@ std::shared_ptr<Spool> currentSpool() {
   return spool;
 }
 
-// The place of one part. What it reserves and doesn't write takes no room on the disk.
+// The stretch of the file that belongs to one part. The bytes that it reserves but doesn't write take no room on the
+// disk.
 struct Stretch {
   Stretch(Entry of, std::uint64_t room) : entry(std::move(of)), length((room / alignment + 1) * alignment) {
     entry.offset = spool->end.fetch_add(length);
@@ -58,7 +59,7 @@ ZipContent contentOf(const std::shared_ptr<Stretch>& stretch) {
   return ZipContent::ofEntry(std::shared_ptr<const Reader>(stretch, &stretch->spool->reader), stretch->entry);
 }
 
-// Most large files are images, which are packed already.
+// Packs a few samples first, since most large files are images, which are packed already.
 bool samplesShrink(const File& source, std::uint64_t size, std::uint8_t* buffer, std::uint8_t* packed) {
   const std::size_t count = std::min<std::uint64_t>(size, 1 << 15);
   for (const std::uint64_t at : {std::uint64_t{0}, (size - count) / 2, size - count}) {

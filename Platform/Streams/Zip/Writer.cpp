@@ -71,7 +71,7 @@ void Writer::copy(std::size_t slot, std::string name, const Reader& from, const 
   m_sources[slot].fileOffset = from.bytesStart(old);
 }
 
-// Small pieces wait in the memory until they are worth a call.
+// Small pieces wait in memory until they are worth a system call.
 void Writer::append(const void* bytes, std::size_t count) {
   if (m_waiting.size() + count > worthCalling) writeWaiting();
   const auto* const from = static_cast<const std::uint8_t*>(bytes);
@@ -111,7 +111,8 @@ std::vector<std::uint8_t> Writer::directory() const {
   for (const Entry& entry : m_entries) {
     const std::vector<std::uint8_t> extra = extraFields(entry);
     const bool wide = std::max({entry.size, entry.packed, entry.offset}) >= max32;
-    // Made by "Unix": with 0, "DOS", some tools re-code the names, and permissions come out empty.
+    // The 3 stands for "made by Unix". With 0 for DOS, some tools would convert the names, and files would get no
+    // permissions.
     const std::uint16_t version = wide ? 45 : 20, madeBy = 3 << 8 | version;
     const std::uint32_t mode = entry.isFolder() ? 040755 : 0100644;
     put(to, entryMark, madeBy, version, entry.flags, entry.method, entry.time, entry.checksum, narrow(entry.packed),
@@ -136,9 +137,10 @@ std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& before
     entry.offset = m_end;
     m_end += headSize(entry) + entry.packed;
   }
-  checkEntries(m_entries);  // what would be refused when it is opened must not replace a good file
+  checkEntries(m_entries);  // a package that could not be opened again must not replace a good file
   m_waiting.reserve(std::min<std::uint64_t>(2 * m_end, worthCalling));  // the directory follows the parts
-  // In turn: the kernel lets one thread write to a file at a time, and the others would spin on its lock.
+  // The parts are written one after the other. The kernel lets only one thread at a time write to a file, and further
+  // threads would spin on its lock.
   for (std::size_t slot = 0; slot < m_entries.size(); ++slot) appendPart(slot);
   const std::vector<std::uint8_t> end = directory();
   append(end.data(), end.size());

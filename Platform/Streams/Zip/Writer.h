@@ -17,16 +17,16 @@ class Writer {
 public:
   Writer(const std::string& path, std::size_t parts);  // without a commit nothing remains
 
-  // Any thread, each slot once. The parts lie in the file in the order of the slots, which other tools rely on. So
-  // these two only pack, and the commit writes; the reader has to live until then.
+  // Any thread may call these two functions, once for each slot. They only pack the parts, and commit() writes them in
+  // the order of the slots, on which other tools rely. A reader whose parts are copied must live until then.
   void add(std::size_t slot, std::string name, std::shared_ptr<const std::uint8_t> bytes, std::size_t count);
   void copy(std::size_t slot, std::string name, const Reader& from, const Entry& entry);  // packed as it is there
-  // When every slot is filled. Without a time the file has the present one.
+  // Call it when every slot is filled. Without a time the file has the present one.
   std::shared_ptr<const Reader> commit(const std::function<void()>& beforeReplace,
                                        std::optional<std::filesystem::file_time_type> fileTime);
 
 private:
-  struct Source {  // of the bytes of a part; at most one of the three is set
+  struct Source {  // Where the bytes of a part come from. At most one of the three is set.
     std::shared_ptr<const std::uint8_t> plain;
     Packed packed;
     const Reader* file = nullptr;
@@ -38,9 +38,9 @@ private:
   std::vector<std::uint8_t> directory() const;
 
   AsideFile m_target;
-  std::uint64_t m_written = 0;          // so much is in the file
-  std::vector<std::uint8_t> m_waiting;  // and this follows it
-  std::uint64_t m_end = 0;              // of the parts
+  std::uint64_t m_written = 0;          // the number of bytes that are in the file
+  std::vector<std::uint8_t> m_waiting;  // the bytes that come after those
+  std::uint64_t m_end = 0;              // where the parts end
   std::vector<Entry> m_entries;
   std::vector<Source> m_sources;
   std::uint32_t m_time = 0;

@@ -13,7 +13,7 @@ using AssetDependencyMgrTest = LinkedDocumentsTest;
 TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensToTheirAssets) {
   for (const char* const name : {"bolt", "side", "top"}) make(name);
   Document *const bolt = open("bolt"), *const side = open("side"), *const top = open("top");
-  bolt->addLock(L"window");  // else it closes with its last reference
+  bolt->addLock(L"window");  // without this lock, the bolt would close with its last reference
   Asset *const first = bolt->asset(0u), *const second = createAsset(bolt, L"Second"), *const user = top->asset(0u);
   const auto refer = [](Asset* from, Asset* to) {
     EXPECT_TRUE(from->addAssetRef(to, ELinkType::eRequired, EPathType::eRelative));
@@ -23,7 +23,7 @@ TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensTo
     change();
     top->transactionMgr()->commit();
   };
-  // A receiver of its end refers to the asset.
+  // Lets the target end, while a receiver of that event tries to refer to it.
   const auto referWhile = [&](const std::string& event, Asset* target, const std::function<void()>& end) {
     const Listener listener([&](const std::string& told) {
       if (told == event) {
@@ -38,6 +38,7 @@ TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensTo
     std::function<void()> happens;
     AssetDependencyMgr::Documents referrers;
   } events[] = {
+      // A redo may bring the asset back.
       {"a reference inside", [&] { refer(first, second); }, {bolt}},
       {"one from outside", [&] { refer(user, first); }, {bolt, top}},
       {"a second use of it", [&] { refer(user, first); }, {bolt, top}},
@@ -45,7 +46,7 @@ TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensTo
       {"the first one goes", [&] { user->removeAssetRef(user->xAssetRef(first), /*force*/ true); }, {bolt, top}},
       {"the other one too", [&] { user->removeAssetRef(second); }, {bolt}},
       {"one from a new asset", [&] { transact([&] { refer(createAsset(top, L"New"), second); }); }, {bolt, top}},
-      {"its creation is undone", [&] { top->transactionMgr()->undo(); }, {bolt, top}},  // and may be redone
+      {"its creation is undone", [&] { top->transactionMgr()->undo(); }, {bolt, top}},
       {"and redone", [&] { top->transactionMgr()->redo(); }, {bolt, top}},
       {"it is deleted", [&] { transact([&] { top->asset(L"New")->markForDelete(status); }); }, {bolt, top}},
       {"and comes back", [&] { top->transactionMgr()->undo(); }, {bolt, top}},

@@ -46,7 +46,7 @@ TEST_F(AssetTest, MigrationIsSwitchedOffForReleasesAndBuilds) {
   EXPECT_EQ(disallowed(), "2.1.5 2.2.0 3.0.1 ");
 }
 
-// a > b > d, a > c > d: the references among assets and what follows from them.
+// The assets refer to each other: a to b and c, and both to d. This fixes their order.
 TEST_F(AssetTest, ReferencesOrderAssets) {
   Document* const document = createDocument();
   Asset* const a = createAsset(document, L"a");
@@ -84,16 +84,16 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   std::wstring report;
   EXPECT_TRUE(dependencies.validateAssetDependencies(report)) << report.c_str();
 
-  EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 3u);  // the first asset of the document, a and b
+  EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 3u);  // these are the first asset of the document, a and b
   EXPECT_EQ(document->assets(), 2u);
   EXPECT_EQ(document->activeAsset(), c);
   Asset* const hidden = Asset::createHidden(document, c, L"hidden", assetType(), nullptr);
   EXPECT_FALSE(refer(hidden, c) || refer(d, c));
   EXPECT_TRUE(refer(c, hidden) && c->removeAssetRef(hidden));
-  // A file may have it all the same. The document must not close the parent first: it is locked.
+  // A file may hold such a cycle all the same. The document must not close the parent first, which is locked.
   EXPECT_TRUE(hidden->impl()->addAssetRef(c, L"", c->guid(), {}, 1, LinkMgmtType::ELinkType::eRequired, {}));
   Status status;
-  d->markForDelete(status);  // c refers to it still
+  d->markForDelete(status);  // c still refers to d
   EXPECT_TRUE(document->close());
 }
 
@@ -123,7 +123,7 @@ TEST_F(AssetTest, EntitiesThatWerePutOffAreCompletedAfterAFailure) {
     bool onFinalizeInitialization() override {
       calls += std::to_string(id());
       if (calls == "01") throw Exception(L"No licence");
-      return calls != "0112";  // the last needs two tries
+      return calls != "0112";  // the last entity needs two tries
     }
     std::string& calls;
   };
@@ -139,13 +139,13 @@ TEST_F(AssetTest, EntitiesThatWerePutOffAreCompletedAfterAFailure) {
   EXPECT_EQ(calls, "01122");
 }
 
-// The document's own entity lies in one of its assets.
+// The document's own entity lies in one of its assets, and moves when that is deleted.
 TEST_F(AssetTest, ADocumentOutlivesItsLastAsset) {
   Document* const document = createDocument();
   createAsset(document, L"second");
   Alerts alerts;
   EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 2u);
-  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"Test::TestMgr::get()->testing()"});  // and none of a leak
+  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"Test::TestMgr::get()->testing()"});  // and no alert about a leak
   EXPECT_EQ(document->assets(), 0u);
   EXPECT_EQ(document->activeAsset(), nullptr);
   document->transactionMgr()->start(L"New asset", L"", Change::eIdentified, L"", L"");

@@ -368,7 +368,7 @@ TEST_F(BackupTest, AFailedWriteIsToldAndLeavesTheOlderCopy) {
     EXPECT_EQ(age, document->needsAutoSave() ? before : 10 + call);
     EXPECT_TRUE(!isBackedUp || age == 10 + call);
     EXPECT_TRUE(controller().getAutoSavedFiles({}).contains(controller().getAutoSavedFile(document)));
-    EXPECT_EQ(document->impl()->backupMarks().stoppedReadings(), 0u);  // The UI thread needn't wait for the next one.
+    EXPECT_EQ(document->impl()->backupMarks().stoppedReadings(), 0u);  // the UI thread needn't wait for the next one
     before = age;
   }
   Analytics::receiver({});
@@ -425,7 +425,7 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
   const auto makeOld = [&] {
     const std::filesystem::path copy = controller().getAutoSavedFile(document);
-    last_write_time(copy, last_write_time(copy) - 90min - 1s);  // The clock of files may be ahead.
+    last_write_time(copy, last_write_time(copy) - 90min - 1s);  // the clock of files may be ahead
   };
   makeOld();
   controller().restTime(200ms);
@@ -434,7 +434,7 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
     edit(document->activeAsset(), 4);
   }
   deliverUntil([&] { return !document->needsAutoSave(); });
-  EXPECT_EQ(site.texts, L"");  // It has only rested.
+  EXPECT_EQ(site.texts, L"");  // it has only rested
   controller().restTime(0ms);
   makeOld();
   m_onPermission = [&](AutoSaveQueryPermissionEvent* event) {
@@ -442,7 +442,7 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
   };
   edit(document->activeAsset(), 5);
   for (int i = 0; i < 2; ++i) sweep();
-  EXPECT_EQ(site.texts, L"");  // The application wants it so.
+  EXPECT_EQ(site.texts, L"");  // the application wants it so
   m_onPermission = {};
   const AutoSaveDisabler noAutoSave(document);
   edit(document->activeAsset(), 3);

@@ -163,7 +163,7 @@ Backups::~Backups() {
 
 std::wstring Backups::force(Document* document) {
   const bool wasBinary = PersistenceOptionGroup::binaryPersistence();
-  PersistenceOptionGroup::binaryPersistence(true);  // There are no backups otherwise.
+  PersistenceOptionGroup::binaryPersistence(true);  // there are no backups otherwise
   EXPECT_TRUE(AutoSaveController::get()->forceCrashRecoveryBackup(document));
   PersistenceOptionGroup::binaryPersistence(wasBinary);
   return AutoSaveController::get()->getAutoSavedFile(document);

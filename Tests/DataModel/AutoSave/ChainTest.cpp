@@ -137,7 +137,7 @@ TEST_F(ChainTest, AReceiverCanOpenAnAssemblyInsideABackup) {
   for (int i = 0; i < 20; ++i) make(parts.emplace_back("part" + std::to_string(i)));
   make("other", parts);
   editBoth();
-  open("other")->close();  // With this the workers are awake.
+  open("other")->close();  // with this the workers are awake
   std::string found;
   receiver.open = [&] { found = tree(open("other")); };
   EXPECT_TRUE(controller().forceCrashRecoveryBackup(m_top));
@@ -166,7 +166,7 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   EXPECT_EQ(copies(), 3);
   save(m_top);
   EXPECT_EQ(copies(), 0);
-  Status status;  // The part has come back without a window of its own.
+  Status status;  // the part has come back without a window of its own
   EXPECT_EQ(DocumentMgr::get()->openForReferenceXA(path("parts/part"), m_top, status, {}), m_part);
   DocumentMgr::get()->impl()->closeAll();
   EXPECT_EQ(tree(open("top")), "top(changed)");
@@ -180,7 +180,7 @@ TEST_F(ChainTest, AnAssemblyComesBackWithoutAPartThatItsAddInCanNotComplete) {
   m_top->asset(0u)->markDirty(/*newRevision*/ true);
   backUp(m_top);
   const AutoSavedFileInfo record = crash();
-  int calls = 0;  // The part comes first, at both uses.
+  int calls = 0;  // the part comes first, at both uses
   g_onAddInHook = [&](const std::string& hook) {
     if (hook == "postFullyInitializeAsset" && ++calls <= 2) throw Exception(L"No licence");
   };

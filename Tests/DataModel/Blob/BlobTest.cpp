@@ -59,7 +59,7 @@ struct SheetSerializer : BlobSerializer {
 }
 
 TEST_F(BlobTest, ImagesOfAllSizesComeBackAndAreWrittenOutOnlyWhenAskedFor) {
-  PathInfo::root(m_folder.path().string());  // No other process writes out images there.
+  PathInfo::root(m_folder.path().string());  // no other process writes images to this folder
   const Images images{{"small.JPEG", "abc"},
                       {"noise.png", randomBytes(2'500'000, 1)},
                       {"plain.tiff", std::string(3'000'000, 'x') + "end"},
@@ -97,7 +97,7 @@ TEST_F(BlobTest, ARewrittenFileIsStoredAgainHoweverSoon) {
   reopen();
   const std::wstring file = image(asset(), "i")->fileName();
   EXPECT_EQ(readFile(file), "two");
-  const auto writtenOut = fs::last_write_time(file);  // older than it is
+  const auto writtenOut = fs::last_write_time(file);  // the time of the image, not of the writing
   std::ofstream(fs::path(file)) << "six";
   fs::last_write_time(file, writtenOut);
   saveAnyway();
@@ -177,7 +177,7 @@ TEST_F(BlobTest, APastedImageHasAFileAndAPartOfItsOwn) {
             (Images{{"stored", "stored"}, {"stored2", "stored!"}, {"new", "new"}, {"new2", "new"}}));
 }
 
-// A folder without a manifest would be a damaged asset.
+// A package with a folder without a manifest would be damaged.
 TEST_F(BlobTest, AnAssetThatOneStepHasMadeAndDeletedLeavesNothingInTheFile) {
   TransactionMgr* const history = m_pDocument->transactionMgr();
   save(m_pDocument);
@@ -305,7 +305,7 @@ TEST_F(BlobTest, TheFileOfABlobFolderComesBackWithTheEntitiesOfItsAsset) {
     EXPECT_TRUE(folderOf(one, /*create*/ true)->createZipArchiveFromFile(writeFile("sheet", "cells")));
   const auto isBackAfter = [&](const std::function<void()>& step) {
     other->markDirty(/*newRevision*/ true);
-    saveAnyway();  // It sweeps both, since nothing marks them used.
+    saveAnyway();  // the save removes both folders, since nothing marks them as used
     EXPECT_FALSE(folderOf(asset(), /*create*/ false) || folderOf(other, /*create*/ false));
     fs::remove(path("sheet"));
     step();
@@ -316,7 +316,7 @@ TEST_F(BlobTest, TheFileOfABlobFolderComesBackWithTheEntitiesOfItsAsset) {
   addNote(asset(), "note", "text", /*external*/ false);
   EXPECT_TRUE(isBackAfter([&] { history->undo(); }));
   EXPECT_TRUE(isBackAfter([&] {
-    folderOf(asset(), /*create*/ true);  // for another file, which no save has stored
+    folderOf(asset(), /*create*/ true);  // a new folder, which no save has stored
     history->redo();
   }));
   history->start(L"Delete");

@@ -117,7 +117,7 @@ BlobPart* Note::part() const {
 std::string Note::storedText() const {
   if (const auto* const blob = part() ? static_cast<const NoteBlob*>(part()->blob()) : nullptr;
       blob && !blob->text.empty())
-    return blob->text;  // The save that should have stored it has failed.
+    return blob->text;  // the save that should have stored the text has failed
   const TemporaryFile file(L"note");
   return part() && part()->extractZipPartToFile(file) ? bytesOfFile(file) : "?";
 }

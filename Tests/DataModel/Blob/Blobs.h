@@ -6,14 +6,14 @@
 #include "Tests/TemporaryFolder.h"
 
 namespace Qv {
-// Keeps a text in a part of the folder "Notes", inside the package or beside it.
+// An entity that keeps a text in a part of the folder "Notes", inside the package or beside it.
 class Note : public BlobSerializerTrigger {
   QV_ENTITY_CLASS(Note)
 
 public:
   static StrongRefCreator<Note> make(Segment*, const std::string& text, bool external);
   std::string storedText() const;                        // from its part; "?" when that fails
-  void text(const std::string& text) { m_text = text; }  // the next save stores it in the same part
+  void text(const std::string& text) { m_text = text; }  // the next save stores the text in the same part
   BlobPart* part() const;
   void prepare(IBlobFolder*);
 
@@ -22,12 +22,12 @@ private:
   Note(Segment*, uint64 id);
   std::wstring onToString() override { return {}; }
 
-  std::string m_text;  // until it is stored
+  std::string m_text;  // kept in memory until it is stored
   std::wstring m_lastPartName;
   bool m_bExternal = false;
 };
 
-// Has a text that only its blob holds, in the folder "Chart" of its asset.
+// An entity with a text that only its blob holds, in the folder "Chart" of its asset.
 class Chart : public Entity {
   QV_ENTITY_CLASS(Chart)
 
@@ -44,7 +44,8 @@ private:
 
 class BlobsTest : public DocumentsTest {
 protected:
-  using Images = std::map<std::string, std::string>;  // "[asset/]root name" and bytes; the first asset goes unnamed
+  // The bytes of images by "[asset/]root name". The first asset has no name here.
+  using Images = std::map<std::string, std::string>;
 
   std::wstring path(const std::string& name) const { return (m_folder.path() / name).wstring(); }
   std::wstring writeFile(const std::string& name, const std::string& bytes) const;
@@ -55,15 +56,15 @@ protected:
 
   static Segment* design(const Asset*);
   static Document* open(const std::wstring& path, bool initialize = true);
-  static void save(Document*);  // and waits until the external files that it doesn't need any more are gone
-  // As another process does that has the file open too: all its notes get that text.
+  static void save(Document*);  // also waits until external files that are not needed any more are deleted
+  // Saves the file as another process does that has it open, too. All its notes get the text.
   static void saveElsewhere(const std::wstring& path, const std::string& text);
-  // Each in a transaction of its own. An empty file removes the image.
+  // Each of these is a transaction of its own. An empty file removes the image.
   static void setImage(Asset*, const std::string& name, const std::wstring& file);
   static void addNote(Asset*, const std::string& name, const std::string& text, bool external);
   static void addChart(Asset*, const std::string& name, const std::string& text);
   static StrongRef<ImageSerializer> image(const Asset*, const std::string& name);
-  static Images contents(Document*);                 // of its images, notes and charts
+  static Images contents(Document*);                 // of the document's images, notes and charts
   static Images contents(const std::wstring& path);  // of a file that isn't open
 
   const TemporaryFolder m_folder;

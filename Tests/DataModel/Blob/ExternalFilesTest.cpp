@@ -36,7 +36,8 @@ public:
   using BlobsTest::Images;
 
 protected:
-  // One note inside the package and one beside it, with the same text in each version.
+  // Makes a document with one note inside the package and one beside it. Both have the same text, which tells the
+  // version.
   Document* createVersion(const std::string& text) {
     Document* const document = createDocument();
     addNote(document->asset(0u), "in", text, /*external*/ false);
@@ -76,9 +77,9 @@ protected:
   void compete(unsigned seed);
 };
 
-// In a process of its own, which is killed at that call that changes a file. Number 0 is none.
+// Saves the next version in another process, which is killed at that call that changes a file. With 0 it is not killed.
 void ExternalFilesTest::saveNextVersion(int call) {
-  addNote(createDocument()->asset(0u), "n", "", /*external*/ false);  // Makes the serializer known.
+  addNote(createDocument()->asset(0u), "n", "", /*external*/ false);  // makes the serializer known
   Document* const document = fs::exists(path("a.design")) ? open(path("a.design")) : createVersion("0");
   const Images found = document ? contents(document) : Images();
   if (found.size() != 2 || found != version(found.at("in"))) std::_Exit(1);
@@ -103,7 +104,7 @@ void ExternalFilesTest::killAtEachCall() {
   while (isKilled(call)) {
     ++call;
     if (isKilled(0) || externalFiles() != 1u || m_folder.files() != 2)
-      std::_Exit(3);  // what the killed one left is gone
+      std::_Exit(3);  // what the killed process left is gone
   }
   std::_Exit(call > 8 ? 0 : 4);
 }
@@ -113,8 +114,8 @@ TEST_F(ExternalFilesTest, KilledAtEachStageOfASave) {
   EXPECT_EXIT(killAtEachCall(), testing::ExitedWithCode(0), "");
 }
 
-// Three processes at a time open, change and save one document, and are killed at any moment. It holds pairs of notes,
-// one inside and one outside, which always get the same text.
+// Three processes at a time open, change and save one document, and are killed at any moment. The document holds pairs
+// of notes, one inside the package and one beside it, which always get the same text.
 constexpr int pairs = 8;
 
 void require(bool condition, const std::string& what) {
@@ -155,7 +156,7 @@ void ExternalFilesTest::changePairs(unsigned seed) {
       }
       document->asset(0u)->markDirty(/*newRevision*/ true);
       Status status;
-      document->save(status);  // It may fail, and say so.
+      document->save(status);  // it may fail, and say so
     }
     require(document->close(), "The document doesn't close");
   }
@@ -165,7 +166,7 @@ void ExternalFilesTest::checkPairs() {
   for (const fs::path& file : std::vector<fs::path>(fs::directory_iterator(m_folder.path()), {})) {
     if (file.extension() == ".Blobs") continue;
     if (!file.filename().string().starts_with("a.design.saving-")) requireWholePairs(contents(file.wstring()));
-    if (file.filename() != "a.design") fs::remove(file);  // versions that were kept
+    if (file.filename() != "a.design") fs::remove(file);  // other versions that were kept
   }
   Document* const document = open(path("a.design"));
   document->asset(0u)->markDirty(/*newRevision*/ true);
@@ -179,7 +180,7 @@ void ExternalFilesTest::compete(unsigned seed) {
   const auto start = [this](const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child != 0) return child;
-    addNote(createDocument()->asset(0u), "n", "", /*external*/ false);  // Makes the serializer known.
+    addNote(createDocument()->asset(0u), "n", "", /*external*/ false);  // makes the serializer known
     work();
     std::_Exit(HasFailure() ? 1 : 0);
   };
@@ -239,7 +240,7 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASave) {
   }
 }
 
-// Does something in the last event of each save.
+// Calls a function in the last event of each save.
 class InSave : DocumentEventSite {
 public:
   explicit InSave(std::function<void()> action) : m_action(std::move(action)) {
@@ -293,7 +294,7 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASaveAfterAnUndoOrAFailure) {
     }
 }
 
-// By the library, or with a program that copies files without heeding the lock.
+// The user makes the copies with the library, or with a program that copies files without heeding the lock.
 TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
   const auto copyState = [this](const std::string& from, const std::string& to) {
     fs::create_directories(path(to));
@@ -322,7 +323,7 @@ TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
     Status status;
     EXPECT_TRUE(document->save(status)) << ToHString(status.toString());
     EXPECT_EQ(contents(path("a (other version 1).design")), version("second"));
-    fs::remove(path("a (other version 1).design"));  // Its file goes with the next save.
+    fs::remove(path("a (other version 1).design"));  // the files of this version go with the next save
     change(document, "third");
     save(document);
     ASSERT_TRUE(document->close());
@@ -332,8 +333,8 @@ TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
   }
 }
 
-// An asset that an undo or a deletion has set aside comes back with its files, also when the document was saved
-// meanwhile. They go with the document when it doesn't.
+// An undo or a deletion sets an asset aside. The asset may come back with its files, even if the document was saved
+// meanwhile. If it doesn't, the files are deleted when the document closes.
 TEST_F(ExternalFilesTest, AssetsThatAreSetAsideKeepTheirFilesUntilTheClose) {
   for (const bool isSavedBefore : {false, true})
     for (const bool isDeleted : {false, true})
@@ -379,8 +380,8 @@ TEST_F(ExternalFilesTest, AssetsThatAreSetAsideKeepTheirFilesUntilTheClose) {
       }
 }
 
-// Nobody has looked at the deleted asset B before. Then C is loaded, which refers to it (c), the document is saved (s),
-// or saved elsewhere (S), and the deletion is undone (u).
+// Nobody has looked at the deleted asset B before. Then these steps follow: C is loaded, which refers to B (c); the
+// document is saved (s), or saved elsewhere (S); the deletion is undone (u).
 TEST_F(ExternalFilesTest, ADeletedAssetIsReadFromWhereItWasStored) {
   using std::string;
   for (const auto& [steps, isBinary] :
@@ -412,7 +413,7 @@ TEST_F(ExternalFilesTest, ADeletedAssetIsReadFromWhereItWasStored) {
       if (step != 'u') continue;
       document->transactionMgr()->undo();
       const std::size_t before = BlobsTest::externalFiles(document->path()).size();
-      files.setAside({}, document->path());  // So the next save begins. An earlier clean-up may still be under way.
+      files.setAside({}, document->path());  // a save begins like this; an earlier clean-up may still be under way
       ExternalFiles::cleanUp({{&files, document->path()}});
       EXPECT_EQ(BlobsTest::externalFiles(document->path()).size(), before);
     }
@@ -447,7 +448,7 @@ TEST_F(ExternalFilesTest, AnAssetMayHaveALongName) {
   EXPECT_EQ(contents(document), (Images{{"in", "second"}, {"more", "more"}, {"out", "second"}}));
 }
 
-// What others have put in the place of a file that the document doesn't need any more.
+// Others have put something in the place of a file that the document doesn't need any more.
 TEST_F(ExternalFilesTest, OnlyFilesOfTheLibraryGo) {
   Document* const document = createVersion("first");
   const fs::path file = BlobsTest::externalFiles(path("a.design")).front();
@@ -460,8 +461,8 @@ TEST_F(ExternalFilesTest, OnlyFilesOfTheLibraryGo) {
   EXPECT_EQ(externalFiles(), 3u);
 }
 
-// The package doesn't tell whose a file is. The application does when it saves the part again. A file that loses its
-// use before that stays.
+// The package doesn't tell whose a file is. The application tells it when it saves the part again. A file that is no
+// longer used before that stays.
 TEST_F(ExternalFilesTest, AFileOfTheApplicationsOwnGoesAlsoInALaterSession) {
   for (const bool wasUndone : {false, true}) {
     ASSERT_TRUE(createVersion("first")->close());
@@ -481,7 +482,7 @@ TEST_F(ExternalFilesTest, AFileOfTheApplicationsOwnGoesAlsoInALaterSession) {
   }
 }
 
-// The clean-up after a save goes on beside the application, and takes a while with many packages in the folder.
+// The clean-up after a save runs beside the application, and takes a while when the folder has many packages.
 TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessReplacesItsFile) {
   Document* const document = createVersion("first");
   for (int i = 0; i < 300; ++i) fs::copy(path("a.design"), path("copy" + std::to_string(i) + ".design"));
@@ -493,8 +494,8 @@ TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessRe
   EXPECT_EQ(contents(document), version("second"));
 }
 
-// Beside many packages a close leaves its clean-up to the thread, where one serves several documents.
-// Each round reads a large package first, so that the rename falls between the list of the folder and its last files.
+// When the folder has many packages, a close leaves the clean-up to a background thread. Each round makes it read a
+// large package first, so that the rename happens after it has listed the folder and before it reads the last files.
 TEST_F(ExternalFilesTest, APackageThatIsRenamedDuringACleanUpKeepsItsFiles) {
   const ExternalRecord record(path("part.design"), L"asset", L"file", L"");
   Status status;
@@ -517,7 +518,8 @@ TEST_F(ExternalFilesTest, APackageThatIsRenamedDuringACleanUpKeepsItsFiles) {
 
 TEST_F(ExternalFilesTest, FilesBesideManyPackagesGoAfterTheClose) {
   for (int i = 0; i < 600; ++i) writeFile("drawing" + std::to_string(i), "");
-  const std::map<std::string, std::size_t> expectedFiles{{"a", 1}, {"b", 1}, {"copied", 3}};  // The old one has a mark.
+  // The old document's file has a mark.
+  const std::map<std::string, std::size_t> expectedFiles{{"a", 1}, {"b", 1}, {"copied", 3}};
   for (const auto& [name, count] : expectedFiles) {
     Document* const document = createDocument();
     addNote(document->asset(0u), "n", "first", /*external*/ true);
@@ -541,7 +543,7 @@ TEST_F(ExternalFilesTest, FilesBesideManyPackagesGoAfterTheClose) {
 }
 
 TEST_F(ExternalFilesTest, AFileThatAFailedSaveHasLeftGoesWithTheNextSave) {
-  const WindowsShare share;  // where it is harder to have the folder alone
+  const WindowsShare share;  // on a share it is harder to have the folder alone
   const std::wstring base = path("a.design");
   Document* const document = createVersion("first");
   ExternalFiles& files = document->impl()->externalFiles();
@@ -568,7 +570,7 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   EXPECT_EQ(contents(path("a.design")), version("third"));
 }
 
-// The packages in the renamed files go on naming files in the folder of the former name.
+// After the rename, the packages still name files in the folder of the former name.
 TEST_F(ExternalFilesTest, AVersionThatWasRenamedWithItsFolderNeverShowsALaterImage) {
   Document* const document = createVersion("monday");
   for (const std::string next : {"tuesday", "wednesday"}) {
@@ -581,7 +583,7 @@ TEST_F(ExternalFilesTest, AVersionThatWasRenamedWithItsFolderNeverShowsALaterIma
     EXPECT_EQ(contents(path(former + ".design")), (Images{{"in", former}, {"out", "?"}}));
 }
 
-// Somebody puts an earlier version of the document file back, or gets it before the files that belong to it.
+// Somebody puts back an earlier version of the document file without the files that belong to it.
 TEST_F(ExternalFilesTest, AnEarlierFileAloneNeverShowsALaterImage) {
   Status status;
   const auto removeAndUndo = [&](Document* document) {
@@ -636,7 +638,8 @@ TEST_F(ExternalFilesTest, ARenamedDocumentHoldsTheFilesInTheFolderOfItsFormerNam
   EXPECT_EQ(contents(path("b.design")), version("first"));
 }
 
-// Not where the package of the first version has its file: a copy of that would show the second.
+// The file is not stored again at the place that the package of the first version names: a copy of that package would
+// show the second version.
 TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsStoredAgain) {
   Document* const document = createVersion("first");
   const fs::path ofFirst = BlobsTest::externalFiles(path("a.design")).front();
@@ -675,7 +678,7 @@ TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
   ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-// After the first folder the thread rests for an hour.
+// Ends while the thread rests after its first folder, which takes an hour.
 void ExternalFilesTest::endInTheRestAfterACleanUp() {
   AutoSaveController::setDisabledInServiceContext(false);
   AutoSaveController::get();
@@ -698,7 +701,8 @@ TEST_F(ExternalFilesTest, TheEndOfTheProcessDoesNotWaitForTheRestAfterACleanUp) 
   EXPECT_EXIT(endInTheRestAfterACleanUp(), testing::ExitedWithCode(0), "");
 }
 
-// Documents whose names differ only in the extension share a folder, and a copy made by hand names the original's.
+// Documents whose names differ only in the extension share a folder. A copy of a document made by hand names the files
+// of the original.
 TEST_F(ExternalFilesTest, NoDocumentTakesTheFilesOfAnother) {
   enum EUsersCopy { eNone, eWhole, eStillBeingMade };
   for (const std::string other : {"a.other", "copy of a.design"})

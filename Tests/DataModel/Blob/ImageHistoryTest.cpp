@@ -31,7 +31,7 @@ protected:
       step(kind);
       if (pick(3) == 0 || i == 39) {
         EXPECT_TRUE(contents(m_pDocument) == model());
-      }  // a look writes the files out
+      }  // reading the images writes their files out
     }
     EXPECT_TRUE(m_pDocument->close());
   }

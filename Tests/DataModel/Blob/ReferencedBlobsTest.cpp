@@ -81,7 +81,7 @@ TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChang
   m_pMgr->impl()->closeAll();
   EXPECT_EQ(contents(path("part (other version 1).design")),
             (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
-  if (GetParam()) {  // The files of the stale copy go when it is made anew.
+  if (GetParam()) {  // the files of the outdated copy go when the copy is made anew
     std::filesystem::last_write_time(path("part.design"), std::filesystem::file_time_type::clock::now());
     m_pMgr->openForReference(path("part.design"), m_status, nullptr);
     EXPECT_FALSE(std::filesystem::exists(path("_XRef_/part.design.Files")));
@@ -96,7 +96,7 @@ TEST_P(ReferencedBlobsTest, AnOpenCopyKeepsItsExternalFilesWhenAnotherProcessRen
     ASSERT_TRUE(FilesOfCopy::copyDocumentFile(path("part.design"), part->absolutePath(), path("part.design"), error));
   }
   EXPECT_EQ(contents(part), m_stored);
-  // What the parts would read had they been loaded only now, late in the opening.
+  // A part that is loaded only now, late in the opening, would read the same.
   const ExternalRecord record = ExternalRecord::allIn(*part->impl()->zipPackage()->getRoot()).at(0);
   EXPECT_EQ(readFile(record.file(part->impl()->externalFiles().storedBaseOf(record, part))), "outside");
 }
@@ -163,7 +163,8 @@ TEST_P(SharedCopiesTest, ACopyWithADamagedBlobIsMadeAgainForTheNextOpen) {
   }
 }
 
-// An earlier release has left a copy without notes, and so does another process where files have no room for them.
+// Removes the notes of what the library has made. Copies of an earlier release have none, nor have those of another
+// process where files have no room for notes.
 void forgetNotes(const std::filesystem::path& folder) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     std::string names(4096, '\0');
@@ -210,7 +211,7 @@ TEST_P(SharedCopiesTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
     }
     ::waitpid(child, &end, 0);
     ASSERT_TRUE(end == 0 || end == SIGKILL);
-    saveElsewhere(original, "next");  // Now the files of the copy's version are gone beside the original.
+    saveElsewhere(original, "next");  // the original's files of the copy's version are gone now
     const Images found = contents(loaded(m_pMgr->openForReference(copy, m_status, nullptr)));
     EXPECT_EQ(found.at("out"), found.at("in") == "inside" ? "outside" : found.at("in"));
     m_pMgr->impl()->closeAll();
@@ -247,7 +248,8 @@ TEST_P(SharedCopiesTest, WhatAKilledProcessHasSavedInAContextIsRescuedWholeWhere
     rescue();
     expectWhole();
     EXPECT_FALSE(std::filesystem::exists(left));
-    std::filesystem::remove_all(path("_XRef_/1"));  // Its external files go with the next context there.
+    // The external files of this copy go with the next context that has this folder.
+    std::filesystem::remove_all(path("_XRef_/1"));
     for (const auto& entry : std::filesystem::directory_iterator(m_folder.path()))
       if (entry.path().string().find("other version") != std::string::npos) std::filesystem::remove_all(entry.path());
   }

@@ -19,7 +19,7 @@
 namespace Qv::CloningTests {
 using EntityTests::Node;
 
-// Refers to others in each of the ways, and runs the test's code in its hooks.
+// An entity that refers to others in each way, and runs the test's code in its hooks.
 class Referrer : public Entity {
   QV_ENTITY_CLASS(Referrer)
 
@@ -27,7 +27,7 @@ public:
   static StrongRefCreator<Referrer> make(Segment* segment) { return created(new Referrer(segment)); }
   Referrer(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
-  StrongRef<Entity> strong, shared;  // the second is not followed, nor is `kept`
+  StrongRef<Entity> strong, shared;  // a clone doesn't follow the references `shared` and `kept`
   PassiveRef<Entity> passive, kept;
   static inline std::function<void(Referrer*, CloningStream*)> onCopy, onPaste;
 
@@ -101,7 +101,7 @@ TEST_F(Cloning, ReferenceToWhatWasNotClonedHitsNoUnrelatedEntity) {
                {design(m_pFrom), referencing, "s-k"}, {design(m_pInto), m_pInto, "spk"},
                {design(m_pThird), m_pInto, "spk"}};
   for (const auto& [segment, pastedInto, expected] : cases) {
-    std::vector<StrongRef<Node>> unrelated;  // under every id that the target can have
+    std::vector<StrongRef<Node>> unrelated;  // these have all the ids that the target can have
     for (int i = 0; i < 500; ++i) unrelated.push_back(Node::make(i % 2 ? design(pastedInto) : browser(pastedInto)));
     const StrongRef<Entity> target = Node::make(segment);
     const StrongRef<Referrer> original = Referrer::make(design(m_pFrom));
@@ -301,7 +301,7 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   worker->cloneAsMetaType(EmployeeC::s_metaType());
   {
     Alerts alerts;
-    worker->cloneAsMetaType(PersonC::s_metaType());  // abstract
+    worker->cloneAsMetaType(PersonC::s_metaType());  // an abstract class raises an alert
     EXPECT_EQ(alerts.take().size(), 1u);
   }
   ASSERT_TRUE(m_pManager->copy({worker}, m_context) && paste({{design(m_pFrom), design(m_pInto)}}));
@@ -309,7 +309,7 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   ASSERT_TRUE(clone);
   EXPECT_EQ(clone->name() + clone->hireDate().toString(), L"Ann2/2/2003");
   EXPECT_TRUE(clone->addinMissing());
-  EXPECT_FALSE(m_pInto->isAddInMissing());  // a save would pass over it
+  EXPECT_FALSE(m_pInto->isAddInMissing());  // otherwise no save would write the asset
   m_pManager->clear();
   EXPECT_EQ(worker->cloneAsMetaType(), nullptr);  // the next copy has its own class again
 }

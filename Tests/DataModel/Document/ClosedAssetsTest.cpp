@@ -47,8 +47,8 @@ protected:
     return document;
   }
 
-  // B has a note inside the package and one beside it. It references A, a part, and by an indirect link the part's
-  // bolt.
+  // Opens the top. Its asset B has a note inside the package and one beside it. B references A, a part, and by an
+  // indirect link the part's bolt.
   Document* openTop() const {
     save(create("bolt.design"));
     Document* document = create("part.design");
@@ -143,7 +143,7 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
       if (closed < eAll) {
         addNode(top->asset(0u), "new");
       } else {
-        Alerts alerts;  // No asset is left for the document's own entity.
+        Alerts alerts;  // for the document's own entity no asset is left
         for (const wchar_t* const last : {L"C", L"Design"}) EXPECT_TRUE(top->asset(last)->close());
         top->markDirty(/*newVersion*/ true);
       }
@@ -161,7 +161,7 @@ TEST_P(ClosedAssetsTest, MayBeAllThatTheDocumentHas) {
   const BinaryPersistenceSwitch binary(GetParam());
   Document* const top = openTop();
   {
-    Alerts alerts;  // No asset is left for the document's own entity.
+    Alerts alerts;  // for the document's own entity no asset is left
     for (const wchar_t* const name : {L"B", L"C", L"Design"}) EXPECT_TRUE(top->asset(name)->close());
   }
   top->markDirty(/*newVersion*/ true);
@@ -205,7 +205,7 @@ TEST_P(ClosedAssetsTest, KeepWhatTheyNeed) {
     EXPECT_TRUE(status.isError()) << name;
   }
 
-  // What only memory has stays there until the next save.
+  // An asset with data that only memory has can't be closed before the next save.
   Status status;
   const std::pair<const char*, std::function<Asset*()>> reasons[] = {
       {"it was copied here",

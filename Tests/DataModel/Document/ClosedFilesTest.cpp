@@ -33,7 +33,7 @@ protected:
     return document;
   }
 
-  // "a.design" with the auxiliary links "one" and "two".
+  // Makes "a.design" with the auxiliary links "one" and "two".
   Document* createWithLinks() const {
     createAt("part.design")->close();
     Document* const document = createAt("a.design");
@@ -67,7 +67,7 @@ protected:
     return path("x.o3z");
   }
 
-  // "top.design", which references "part.design"
+  // Makes an archive of "top.design", which references "part.design".
   std::wstring makeArchiveOfAssembly(const std::string& subfolder = {}) const {
     const std::string assembly = subfolder + "top.design", part = subfolder + "part.design";
     Document* const top = createAt(assembly);
@@ -141,7 +141,8 @@ TEST_F(ClosedFilesTest, EachEditChangesTheFileOnceOrNotAtAll) {
 
   const std::unordered_set<UpdateLinkInfo> update{{L"one", file, part, part, L"", L"", L""}};
   Alerts alerts;
-  EXPECT_TRUE(mgr->updateLinkInfoOnDisk(part, {}, update, true, R"({"a":1})"));  // has no links
+  // This file has no links, so only its properties change.
+  EXPECT_TRUE(mgr->updateLinkInfoOnDisk(part, {}, update, true, R"({"a":1})"));
   EXPECT_EQ(alerts.take().size(), 1u);
   EXPECT_FALSE(mgr->updateLinkInfoOnDisk(part, L"one", file, part, part, L"", L"", L""));
   Status status;
@@ -162,7 +163,7 @@ TEST_F(ClosedFilesTest, AnOpenDocumentGoesOnWithItsEditedFile) {
   Utility::writePropertiesStream(document->path(), R"({"a":1})", status);
   EXPECT_EQ(Utility::readPropertiesStream(document->path(), status), R"({"a":1})");
   document->markDirty(/*newVersion*/ true);
-  save(document);  // without a warning of another program's version
+  save(document);  // the save doesn't take the change for another program's
   EXPECT_EQ(m_folder.files(), files);
   EXPECT_EQ(contents(document), (Images{{"i", "image"}}));
 }
@@ -239,7 +240,7 @@ TEST_F(ClosedFilesTest, AnArchiveOpensWithinItsFolderWhichGoesUnlessItWasSaved) 
   EXPECT_TRUE(std::filesystem::exists(path("x_2/_XRef_/inside.design")));
 }
 
-// The part is opened by itself while the archive is open, or another program works in the folder.
+// While the archive is open, its part is opened by itself, or another program works in the folder.
 TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAnythingWasSavedThere) {
   const std::wstring archive = makeArchiveOfAssembly();
   const struct {

@@ -193,7 +193,7 @@ TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
   make("top", {"part"});
   std::vector<Document*> changed{open("other"), open("top")};
   if (!GetParam()) changed.push_back(partOf(changed[1]));
-  for (const bool isKnown : {false, true}) {  // or the files were protected while they are open
+  for (const bool isKnown : {false, true}) {  // false: the files were protected while they are open
     for (Document* const document : changed) {
       document->asset(0u)->markDirty(/*newRevision*/ true);
       std::filesystem::permissions(document->path(), std::filesystem::perms::owner_read);
@@ -209,12 +209,12 @@ TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
   }
   changed[0]->asset(0u)->markDirty(/*newRevision*/ true);
   std::filesystem::permissions(changed[0]->path(), std::filesystem::perms::owner_read);
-  handler.answer = IDocMgmtHandler::eCancel;  // though the file has become writable meanwhile
+  handler.answer = IDocMgmtHandler::eCancel;  // cancels, though the file has become writable meanwhile
   EXPECT_FALSE(changed[0]->save(m_status, {}));
   EXPECT_TRUE(changed[0]->isDirty(false));
 }
 
-// Meanwhile the user "root" can't write into a folder either that is write-protected.
+// While one lives, the user "root" can't write into a write-protected folder either.
 class HeededPermissions {
 public:
   HeededPermissions() {
@@ -325,7 +325,7 @@ TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
     if (isInserted) top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
     part->asset(0u)->markDirty(/*newRevision*/ true);
     edit("part", top);
-    EXPECT_EQ(m_status.isWarning(), !GetParam() || isInserted);  // The assembly has shown what the copy lacks.
+    EXPECT_EQ(m_status.isWarning(), !GetParam() || isInserted);  // the assembly has shown what the copy lacks
     m_status.clear();
     renameAndSave(part, L"while the assembly is open");
     EXPECT_EQ(root(open("part"))->name(), L"while the assembly is open");
@@ -356,13 +356,13 @@ TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) 
   part->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_FALSE(sub->isDirty(false));
   edit("sub", top);
-  EXPECT_EQ(m_status.isWarning(), !GetParam());  // With copies the assembly has never shown them.
+  EXPECT_EQ(m_status.isWarning(), !GetParam());  // with copies the assembly has never shown these changes
   m_status.clear();
   make("above", {"sub"});
   make("whole", {"above"});
   open("above");
   edit("above", open("whole"));
-  EXPECT_TRUE(m_status.isOk()) << ToHString(m_status.toString());  // In place it uses the same subassembly.
+  EXPECT_TRUE(m_status.isOk()) << ToHString(m_status.toString());  // in place, it uses the same subassembly
   for (const bool isPublished : {false, true}) {
     m_status.clear();
     renameAndSave(part, L"saved in the context");
@@ -443,7 +443,7 @@ TEST_P(Contexts, PartThatIsNotSavedSaysSo) {
   make("part");
   make("top", {"part"});
   Document* const top = open("top");
-  partOf(top)->onDisk(false);  // as after a save as that has failed
+  partOf(top)->onDisk(false);  // as after a failed save under another name
   for (const bool hasWindow : {false, true}) {
     if (hasWindow) open("part");
     m_status.clear();
@@ -476,7 +476,7 @@ TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
 
 TEST_P(Contexts, WhoEditsAPartThatWasSavedMeanwhileIsTold) {
   make("part");
-  for (const char* const copy : {"copy", "other"})  // No save has written these files.
+  for (const char* const copy : {"copy", "other"})  // no save has written these files
     open("part")->saveCopyAs(path(copy), m_status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
   open("part")->close();
   for (const std::string name : {"part", "copy"}) {
@@ -490,7 +490,7 @@ TEST_P(Contexts, WhoEditsAPartThatWasSavedMeanwhileIsTold) {
       return status.matchingWarning("SavedSinceCopied").first;
     };
     rename(name, L"mended");
-    EXPECT_EQ(isTold(), GetParam());  // Without copies the assembly shows what was mended.
+    EXPECT_EQ(isTold(), GetParam());  // without copies, the assembly shows the mended part already
     ASSERT_TRUE(top->close());
     top = open("top");
     EXPECT_FALSE(isTold());
@@ -508,7 +508,7 @@ TEST_P(Contexts, WhoEditsAPartThatWasSavedMeanwhileIsTold) {
     EXPECT_FALSE(isTold());
     replaceBy(file("other"));
     EXPECT_TRUE(isTold());
-    std::filesystem::resize_file(file(name), 9);  // Another program is writing it.
+    std::filesystem::resize_file(file(name), 9);  // another program is still writing the file
     EXPECT_TRUE(isTold());
     std::filesystem::remove(file(name));
     EXPECT_FALSE(isTold());
@@ -586,14 +586,14 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
   Document* top = open("top");
   Document* const part = edit("part", top);
   std::filesystem::create_hard_link(part->path(), folder() / "_XRef_/1/part.bak");
-  MadeFiles::note((folder() / "_XRef_/1/part.bak").string());  // A save was killed.
+  MadeFiles::note((folder() / "_XRef_/1/part.bak").string());  // left by a save that was killed
   std::ofstream(changed) << "changed";
   std::filesystem::create_directory(mine.parent_path());
   std::ofstream(mine) << "mine";
   renameAndSave(part, L"edited");
-  for (const char* const name : {"part.bak.saving-0", "part.design.saving-1"})  // Another was killed.
+  for (const char* const name : {"part.bak.saving-0", "part.design.saving-1"})  // left by another save that was killed
     std::filesystem::copy_file(part->path(), folder() / "_XRef_/1" / name);
-  std::filesystem::copy_file(part->path(), folder() / "_XRef_/1/.nfs01");  // Somebody has a deleted file open.
+  std::filesystem::copy_file(part->path(), folder() / "_XRef_/1/.nfs01");  // somebody has a deleted file open
   top->close();
   EXPECT_FALSE(exists("_XRef_/1/part.bak.saving-0") || exists("_XRef_/1/part.design.saving-1"));
   EXPECT_TRUE(exists("part (other version 1).design") && std::filesystem::exists(mine));
@@ -616,12 +616,12 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
                                    std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
   top = open("top");
   edit("part", top);
-  const bool hasNewer = !GetParam();  // There are no such files beside a shared copy.
+  const bool hasNewer = !GetParam();  // beside a shared copy there are no such files
   EXPECT_EQ(textInContext("part.txt"), hasNewer ? "newer" : "changed");
   EXPECT_EQ(textInContext("part (other version 1).txt"), hasNewer ? "changed" : "");
 }
 
-// A recovered document meets one when its context is opened first.
+// A recovered document is saved over a fresh copy when its context is opened first.
 TEST_P(Contexts, ASaveOverAFreshCopyKeepsNoOtherVersionOfThat) {
   make("part");
   make("top", {"part"});
@@ -655,7 +655,7 @@ TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
 }
 
 TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
-  const WindowsShare share;  // where less is known of folders
+  const WindowsShare share;  // where the library knows less of folders
   make("part");
   make("top", {"part"});
   const auto leaveWork = [&](const std::string& context, const std::wstring& text, const std::string& ending = {}) {
@@ -664,7 +664,7 @@ TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
     rename("work", text);
     std::filesystem::rename(file("work"), file("_XRef_/" + context + "/part").string() + ending);
   };
-  leaveWork("1", L"lost", ".replaced");  // in the middle of another save
+  leaveWork("1", L"lost", ".replaced");  // killed in the middle of another save
   std::filesystem::copy_file(file("part"), folder() / "_XRef_/1/other.design.replaced");
   std::filesystem::copy_file(file("part"), file("_XRef_/1/other"));
   leaveWork("2", L"in use");
@@ -679,12 +679,12 @@ TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
   EXPECT_TRUE(m_pMgr->openForReference(path("part"), m_status, {}));
 }
 
-// Another program, which edits a part until it is killed.
+// Plays another program, which edits a part until it is killed.
 using Colleague = LinkedDocumentsTest;
 TEST_F(Colleague, DISABLED_Works) {
   const std::string place = std::getenv("QV_KILL_PLACE");
   PathInfo::root(place + "/../home");
-  create("own");  // The class of its entities is known from now on.
+  create("own");  // the class of its entities is known from now on
   Status status;
   Document* const part =
       DocumentMgr::get()->openForReferenceXA(path(place + "/part"), open(place + "/top"), status, {});
@@ -705,7 +705,7 @@ TEST_P(Contexts, WorkOnAProtectedPartIsNeverKeptBesideAnotherOfThatName) {
       OS::platformMakeReadOnly(path(project + "/part"));
     }
     KilledProcess("Colleague.*Works", folder() / mine, /*seed*/ 0).waitUntilItWorks();
-    if (isOfEarlierRelease) {  // That put the parts of all folders together.
+    if (isOfEarlierRelease) {  // an earlier release put the parts of all folders together
       std::filesystem::create_directory(temporary / "_XRef_");
       for (const auto& place : std::filesystem::directory_iterator(temporary))
         if (place.path().filename() != "_XRef_" && std::filesystem::exists(place.path() / "_XRef_/1"))
@@ -728,7 +728,7 @@ TEST_P(Contexts, TwoProgramsEditPartsOfOneFolder) {
     Document* const top = open("project/top");
     for (const char* const name : {"project/part", "project/other"}) {
       renameAndSave(edit(name, top), L"ours");
-      OS::platformMakeReadOnly(path(name));  // A new copy would lie elsewhere.
+      OS::platformMakeReadOnly(path(name));  // so that a new copy would lie elsewhere
       EXPECT_EQ(root(edit(name, top))->name(), L"ours");
     }
     ASSERT_TRUE(top->close());
@@ -863,7 +863,7 @@ TEST_P(Contexts, ChainsAreJoinedCutAndUndone) {
   }
 }
 
-// The application asks before it closes the assembly.
+// The application asks about this before it closes the assembly.
 TEST_P(Contexts, AnUndoHidesNoChangesOfAPart) {
   for (const char* const name : {"first", "second"}) make(name);
   make("top", {"first", "second"});

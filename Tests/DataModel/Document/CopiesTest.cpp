@@ -37,7 +37,7 @@ class CopiesTest : public BlobsTest {
 protected:
   ~CopiesTest() override { PersistenceOptionGroup::binaryPersistence(true); }
 
-  // Saved, with an image in each of two assets.
+  // Makes and saves a document, with an image in each of two assets.
   Document* createSaved(const std::string& name = "a.design") {
     Document* const document = createDocument();
     setImage(document->asset(0u), "i", writeFile("i.png", "first"));
@@ -81,7 +81,7 @@ protected:
     return DocumentMgr::get()->copyAssetsToDocument(assets, target, status, /*includeHidden*/ false, false, false,
                                                     generator);
   }
-  // A copy of the one in the recovery folder, which goes with the document.
+  // Backs the document up, and copies the backup: the one in the recovery folder goes with the document.
   std::wstring backup(Document* document, bool force = true) const {
     const fs::path copy = force ? Backups::force(document) : Backups::sweep(document);
     const fs::path kept = m_folder.path() / "backups";
@@ -128,10 +128,11 @@ TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
   const Document *const opened = open(path("deep/copy.design")), *const referenced =
                                                                      DocumentMgr::get()->openForReference(
                                                                          opened->path(), status, nullptr);
+  // This would be a reference to itself.
   EXPECT_FALSE(opened->asset(0u)->addAssetRef(referenced->asset(0u), LinkMgmtType::ELinkType::eRequired,
-                                              LinkMgmtType::EPathType::eRelative));  // to itself
+                                              LinkMgmtType::EPathType::eRelative));
   EXPECT_EQ(opened->identifier(), referenced->identifier());
-  std::set<boost::uuids::uuid> designs{opened->identifier()};  // Many may begin as this copy.
+  std::set<boost::uuids::uuid> designs{opened->identifier()};  // many designs may begin as this copy
   DocumentMgr::get()->impl()->closeAll();
   for (const char* const name : {"c.design", "d.design"}) {
     Document* const design = open(path("deep/copy.design"));
@@ -141,7 +142,7 @@ TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
   EXPECT_EQ(designs.size(), 3u);
 }
 
-// An original, its copy for references and one that a user has made all have the same identity.
+// An original, its copy for references and a copy that a user has made all have the same identity.
 TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
   Document* const library = createDocument();
   Asset* const screw = library->asset(0u);
@@ -165,7 +166,8 @@ TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
     DocumentMgr::get()->impl()->closeAll();
   }
 
-  // Also when the target is itself such a namesake, or comes from the source's file and gives its links the same names.
+  // The same holds when the target itself is such a copy, and when it comes from the source's file and gives its links
+  // the same names.
   fs::copy_file(path("user.design"), path("second.design"));
   for (const char* const name : {"other.design", "second.design"}) {
     SCOPED_TRACE(name);
@@ -180,7 +182,7 @@ TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
   }
 }
 
-// Also when the document references a copy that a user has made of it, which still has that asset.
+// The document may even reference a copy of itself that a user has made, and that still has the deleted asset.
 TEST_F(CopiesTest, AReferenceToADeletedAssetLeadsIntoNoOtherFile) {
   for (const bool isBinary : {true, false}) {
     SCOPED_TRACE(isBinary);
@@ -233,7 +235,8 @@ TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
   }
 }
 
-// "cp" does it, and some programs that synchronise folders: the file that the document reads stays, with other bytes.
+// Some programs write into a file instead of replacing it, such as "cp" and programs that synchronise folders. Then the
+// document goes on reading that file, which has other bytes.
 TEST_F(CopiesTest, WhatMemoryHoldsIsSavedWhenOthersWriteIntoTheFile) {
   enum EWay { eSave, eSaveAs, eCopy, eBackup, eWays };
   enum EFate { eTailCut, eCut, eOtherDocument, eNoise, eNoiseAndGone, eFates };
@@ -279,7 +282,8 @@ TEST_F(CopiesTest, WhatMemoryHoldsIsSavedWhenOthersWriteIntoTheFile) {
     }
     document->transactionMgr()->undo();
     EXPECT_FALSE(image(asset, "new"));
-    if (way != eSave && fate != eNoiseAndGone) {  // Whoever puts the old bytes back finds all in the open document.
+    // When somebody puts the old bytes back, the open document can read everything again.
+    if (way != eSave && fate != eNoiseAndGone) {
       writeFile("a.design", own);
       Status loading;
       document->asset(L"B")->fullyInitializeIfNeeded(loading);
@@ -398,9 +402,9 @@ TEST_F(CopiesTest, ACopyNumbersSegmentFoldersAsItsReadersWill) {
 TEST_F(CopiesTest, AReferenceThatLeavesTheCopyGetsALinkOrIsDropped) {
   Document* document = createDocument();
   connect(createAsset(document, L"B"), document->asset(0u));
-  EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // the link would have no file
+  EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // the link would lead to no file
   document->path(path("a.design"));
-  EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // it is not there yet
+  EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // the file is not there yet
   save(document);
   for (const auto& [drop, omit] : {std::pair(false, false), {true, false}, {false, true}}) {
     document = reopened(document, /*initialize*/ false);
@@ -426,7 +430,7 @@ TEST_F(CopiesTest, ACopyInAnotherFolderFindsWhatItsDocumentReferences) {
     Status status;
     document->saveCopyAs(path("deep/copy.design"), status, false, false);
     const std::wstring backup = Backups::force(document),
-                       backupCopy = backup + L".design";  // Relative links hold there.
+                       backupCopy = backup + L".design";  // beside the backup, where relative links hold
     fs::copy_file(backup, backupCopy, fs::copy_options::overwrite_existing);
     const std::wstring files[] = {path("deep/copy.design"), backupCopy};
     document->close();
@@ -570,7 +574,7 @@ TEST_F(CopiesTest, ANewCopyIsUsableButNotWrittenInItsOwnEvents) {
   EXPECT_EQ(contents(document).size(), 3u);
 }
 
-// Such as a preview, under a name of its own each time.
+// The receiver makes a preview, for example, under a name of its own each time.
 TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
   struct Receiver : AssetEventSite, BlobSerializer {
     Receiver() : BlobSerializer(UniqueString::find("view", true), /*shouldAutoload*/ false) {
@@ -613,7 +617,7 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
     Document* document = createSaved();
     addNote(document->asset(0u), "n", "note", /*external*/ false);
     save(document);
-    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
+    PersistenceOptionGroup::binaryPersistence(true);  // otherwise there are no backups
     EXPECT_EQ(views(path("a.design")), "1 1 1 1 ");
     show("2");
     document->saveCopyAs(path("copy.design"), m_status, false, false);
@@ -625,7 +629,7 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
       EXPECT_EQ(contents(copy), saved);
     }
     document = reopened(document, /*initialize*/ false);
-    show("6");  // Nothing tells which parts the entities need.
+    show("6");  // nothing tells which parts the entities need
     for (const std::wstring& copy :
          {backup(document), (document->saveCopyAs(path("copy.design"), m_status, false, false), path("copy.design"))}) {
       EXPECT_EQ(views(copy).substr(0, 2), "6 ");
@@ -651,7 +655,7 @@ TEST_F(CopiesTest, WhatAReceiverMakesForAnAssetIsInTheCopyOnce) {
   EXPECT_OK(m_status);
 }
 
-// A segment is read before those behind it, so its references wait for them.
+// A segment is read before those behind it. So references to entities of those segments wait until these are read.
 TEST_F(CopiesTest, WhatAReceiverLoadsInABackupOwnsItsTargets) {
   struct Receiver : AssetEventSite {
     Receiver() { AssetEventSource::get()->subscribe(this); }
@@ -780,7 +784,7 @@ TEST_F(CopiesTest, AReferenceToWhatIsGoneStopsNoCopy) {
   save(target);
 }
 
-// Neither the part that has lost the asset nor a copy without references has anything to wait for.
+// Neither the part that has lost the asset nor a copy without references has an asset to wait for.
 TEST_F(CopiesTest, AReferenceToWhatItsPartHasLostIsNotCopiedInto) {
   const ReferenceSpecificVersionSwitch copies(false);
   Document* const part = createSaved("part.design");
@@ -794,8 +798,9 @@ TEST_F(CopiesTest, AReferenceToWhatItsPartHasLostIsNotCopiedInto) {
   save(part);
   user = DocumentMgr::get()->open(path("user.design"), m_status);
   user->asset(0u)->fullyInitializeIfNeeded(m_status);
+  // The files would reference each other in a circle.
   EXPECT_FALSE(part->asset(0u)->addAssetRef(user->asset(0u), LinkMgmtType::ELinkType::eRequired,
-                                            LinkMgmtType::EPathType::eRelative));  // The files would form a circle.
+                                            LinkMgmtType::EPathType::eRelative));
   for (Document* const target : {part, createSaved("other.design")}) {
     Status status;
     const std::vector<Asset*> copies = DocumentMgr::get()->copyAssetsToDocument(
@@ -832,7 +837,8 @@ TEST_F(CopiesTest, AnAssemblyThatOpensKeepsNothingOfAPartThatIsUndoneThere) {
   save(user);
   user->close();
   user = open(path("user.design"));
-  EXPECT_EQ(pointedAt(user->asset(0u))->document()->path(), path("part.design"));  // Its file still has the asset.
+  // The file of the part still has the asset.
+  EXPECT_EQ(pointedAt(user->asset(0u))->document()->path(), path("part.design"));
 }
 
 TEST_F(CopiesTest, NoFileNeedsWhatOnlyAnAssetThatIsGoneHasUsed) {
@@ -863,7 +869,7 @@ TEST_F(CopiesTest, NoFileNeedsWhatOnlyAnAssetThatIsGoneHasUsed) {
   }
 }
 
-// Two assets use the part, and go in later sessions. Somebody else may need the link too.
+// Two assets use the part, and are deleted in different sessions. Another user of the link may remain.
 TEST_F(CopiesTest, ALinkStaysInTheFileAsLongAsThatUsesIt) {
   createSaved("part.design")->close();
   enum EOtherUser { eNobody, eApplication, eEntity };
@@ -886,13 +892,15 @@ TEST_F(CopiesTest, ALinkStaysInTheFileAsLongAsThatUsesIt) {
       document->path(path("user.design"));
       save(document);
       for (const wchar_t* const name : {L"First", L"Second"}) {
-        document = reopened(document, /*initialize*/ !isBinary && user == eNobody);  // else XML doesn't tell its links
+        // A closed XML file doesn't tell which links it uses.
+        document = reopened(document, /*initialize*/ !isBinary && user == eNobody);
         Status status;
         document->asset(name)->markForDelete(status);
         document->markDirty(/*newVersion*/ true);
         save(document);
         EXPECT_OK(status);
-        EXPECT_EQ(LinkMgr::get(document)->updateLinksOnDisk(/*checkDocument*/ true), isBinary);  // changes nothing
+        // XML keeps the file as it is.
+        EXPECT_EQ(LinkMgr::get(document)->updateLinksOnDisk(/*checkDocument*/ true), isBinary);
       }
       document = reopened(document, /*initialize*/ false);
       EXPECT_EQ(LinkMgr::get(document)->hasLinks(), user != eNobody);
@@ -907,7 +915,8 @@ TEST_F(CopiesTest, AFailedCopyLeavesNothingInTheTarget) {
   ASSERT_TRUE(source->asset(0u)->addAssetRef(target->asset(0u), LinkMgmtType::ELinkType::eRequired,
                                              LinkMgmtType::EPathType::eRelative));
   Alerts alerts;
-  for (const bool takenGuid : {true, false}) {  // else the two documents would reference each other
+  // False: the copy fails since the two documents would reference each other.
+  for (const bool takenGuid : {true, false}) {
     Status status;
     AssetUuidGenerator* const generator =
         takenGuid ? AssetUuidGenerator::make({{source->asset(1u), target->asset(0u)->guid()}}) : nullptr;
@@ -941,7 +950,7 @@ TEST_F(CopiesTest, ACopyTellsThatAPartHasNoFileYet) {
   top->saveCopyAs(path("copy.design"), status, false, false);
   EXPECT_EQ(status.toString(), L"The copy needs " + path("moved.design") + L", which has no file before it is saved.");
 
-  // One that has a file, though not from the present folder.
+  // The part has a file, but its path is relative and doesn't hold in the present folder.
   const fs::path before = fs::current_path();
   fs::current_path(m_folder.path());
   EXPECT_TRUE(part->path(L"relative.design"));

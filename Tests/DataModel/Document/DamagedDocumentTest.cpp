@@ -1,5 +1,5 @@
-// Files whose package is sound but whose contents lie, at random: an error that leaves nothing, or a document that can
-// be saved and opened again.
+// Files whose package is sound, but whose contents are damaged at random. An open either fails and leaves nothing, or
+// gives a document that can be saved and opened again.
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Impl/Package/AssetManifest.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
@@ -32,7 +32,7 @@ protected:
   unsigned m_opened = 0, m_saved = 0;
 
 private:
-  // A damaged version number makes a file old, and its save is then the application's decision.
+  // A damaged version number makes a file look old. Then the application decides whether it is saved.
   struct : IDocMgmtHandler {
     EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
   } m_handler;
@@ -59,10 +59,11 @@ private:
   std::mt19937 m_random;
 };
 
-// Visible and hidden assets that refer to each other, with references between their segments.
+// Makes a file with visible and hidden assets that refer to each other, and references between their segments.
 void DamagedDocumentTest::makeFile(bool isBinary) {
   PersistenceOptionGroup::binaryPersistence(isBinary);
-  MultiThreadOptionGroup::multiThreadSave(false);  // a seed means the same damage only with the same order of parts
+  // The order of the parts must be fixed, so that a seed always means the same damage.
+  MultiThreadOptionGroup::multiThreadSave(false);
   Document* const document = createDocument();
   Asset* const first = document->activeAsset();
   Asset* const second = createAsset(document, L"Second");
@@ -185,7 +186,7 @@ void DamagedDocumentTest::damage(ZipFolder* root) {
         if (!manifest.read(one.folder->getPart(one.name)) || !other.read(second)) return;
       } catch (const std::exception&) {
         return;
-      }  // damaged already
+      }  // the file is damaged already
       damage(manifest, other);
       return manifest.write(one.folder->createPart(one.name, 0, 0));
     }
@@ -238,7 +239,7 @@ Document* DamagedDocumentTest::open(const wchar_t* name, Status& status) const {
   return document;
 }
 
-// The damage has left an entity with owners in other segments only, and the save has told of it.
+// Whether the damage has left an entity whose owners are all in other segments. The save has told of it.
 bool hasLostEntity(const std::vector<std::wstring>& alerts) {
   return std::any_of(alerts.begin(), alerts.end(), [](const std::wstring& alert) {
     return alert.ends_with(L"which is not saved: no root of its own segment reaches it");
@@ -280,8 +281,9 @@ void DamagedDocumentTest::runAll(bool isBinary) {
   Alerts alerts;
   const unsigned count = seeds(100);
   makeFile(isBinary);
-  // These have failed once: an asset read from another's folder, owners without an asset reference, an entity that
-  // owns itself, a subject that doesn't exist, a segment counter at its end, an entity with owners elsewhere only.
+  // These seeds have failed once: an asset read from another's folder, owners without an asset reference, an entity
+  // that owns itself, a subject that doesn't exist, a segment counter at its end, an entity whose owners are all
+  // elsewhere.
   std::vector<unsigned> all{27445, 2632, 4337, 554, 1057, 13193, 13822, 1035096};
   for (unsigned i = 0; i < count; ++i) all.push_back(firstSeed() + i);
   for (const unsigned seed : all) {

@@ -20,7 +20,7 @@ protected:
   struct Case {
     std::wstring line;  // FILE: the document's path
     int code;
-    std::wstring message;  // all of it, with plain line ends
+    std::wstring message;  // the whole message, with plain line ends
   };
   void run(const std::wstring& group, const std::vector<Case>& cases) const {
     const auto filled = [&](std::wstring text) {
@@ -166,7 +166,7 @@ TEST_F(DocumentCommandsTest, LongChainsOfOwnersAreDumpedWhole) {
   const std::wstring checksum = answer(L"DocumentMgt.CalculateSegmentChecksums");
   last->number(5);
   EXPECT_NE(answer(L"DocumentMgt.CalculateSegmentChecksums"), checksum);
-  for (StrongRef<Node> node = first; node;) {  // each before its owner ends
+  for (StrongRef<Node> node = first; node;) {  // ends each node before its owner
     const StrongRef<Node> next = node->child();
     node->child({});
     node = next;

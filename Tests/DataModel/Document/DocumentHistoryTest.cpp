@@ -1,5 +1,5 @@
-// Random edits of a document's assets, with undo, redo, saves that may fail and new starts from the file. Whatever has
-// happened, the file holds what a plain record of the edits says.
+// Random edits of a document's assets, with undo, redo, saves that may fail, and new starts from the file. The file
+// always holds what a plain record of the edits says.
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
@@ -27,7 +27,7 @@ protected:
 private:
   struct Item {
     std::wstring parent;  // empty for visible assets
-    int age;              // of the person in it
+    int age;              // the age of the person in the asset
   };
   struct State {
     std::map<std::wstring, Item> assets;
@@ -57,7 +57,7 @@ private:
   static std::string text(const std::wstring& name, const std::wstring& parent, int age, bool isActive) {
     return ToHString(name + L" in " + parent) + " " + std::to_string(age) + (isActive ? " active" : "");
   }
-  // A hidden asset whose parent was deleted comes back visible.
+  // What the document has to show. A hidden asset whose parent was deleted comes back visible.
   Texts expected() {
     Texts texts{m_state.property};
     for (const auto& [id, item] : m_state.assets) {
@@ -153,7 +153,7 @@ void DocumentHistoryTest::replay(bool undoing) {
   from.pop_back();
 }
 
-void DocumentHistoryTest::erase() {  // which no undo brings back
+void DocumentHistoryTest::erase() {  // no undo brings the asset back
   Asset* const asset = anyAsset();
   if (asset == m_document->activeAsset()) return;
   Status status;
@@ -192,7 +192,7 @@ void DocumentHistoryTest::save(bool fails) {
   std::filesystem::remove(copy);
 }
 
-// Only the active asset is loaded then.
+// Saves, closes and opens the document. Only the active asset is loaded then.
 void DocumentHistoryTest::reopen() {
   save(/*fails*/ false);
   m_document->close();

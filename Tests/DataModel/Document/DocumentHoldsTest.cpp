@@ -1,4 +1,5 @@
-// What only an undo needs (Document/Impl/DocumentUse.h): whose unsaved changes stay, and whose are never shown again.
+// Documents that only an undo needs (Document/Impl/DocumentUse.h): whose unsaved changes stay, and whose are never
+// shown again.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
@@ -21,7 +22,7 @@ protected:
     root(document)->name(name);
     document->asset(0u)->markDirty(/*newRevision*/ true);
   }
-  // An assembly that has used the part, which was edited there, and whose undo may need it again.
+  // Makes an assembly that has used the part. The part was edited there, and an undo in the assembly may need it again.
   Document* holderOf(const std::string& name, const std::wstring& edited, const std::string& holder = "top") const {
     make(holder);
     Document* const top = open(holder);
@@ -58,7 +59,7 @@ TEST_F(DocumentHoldsTest, ChangesThatNobodyHasGivenUpStay) {
   const Document* const part = open("part");
   EXPECT_EQ(root(part)->name(), L"edited");
   top->close();
-  ASSERT_TRUE(DocumentMgr::get()->isValid(part, /*acceptOpening*/ false));  // The user has opened it since.
+  ASSERT_TRUE(DocumentMgr::get()->isValid(part, /*acceptOpening*/ false));  // the user has opened the part since
   EXPECT_EQ(root(part)->name(), L"edited");
 }
 
@@ -84,7 +85,7 @@ TEST_F(DocumentHoldsTest, AContextShowsWhatIsEditedThereAlsoWithoutItsComponent)
   top->transactionMgr()->commit();
   edit(part, L"edited");
   Alerts alerts;
-  EXPECT_FALSE(part->close());  // It would give up the edit.
+  EXPECT_FALSE(part->close());  // a close would give up the edit
   EXPECT_TRUE(part->isDirty(/*askAdapters*/ false));
 }
 
@@ -101,7 +102,7 @@ TEST_F(DocumentHoldsTest, AnApplicationCanCloseDocumentsUntilNoneAnswersTrue) {
       for (unsigned i = 0; i < mgr->documents() && closed < 9;) mgr->document(i)->close() ? ++closed : ++i;
       AutoSaveController::get()->remoteTermination(false);
       EXPECT_EQ(openFiles(), "") << isInWindow << isTerminating;
-      // The part counts when the application has opened it, and when its changes are given up.
+      // The close of the part counts when the application has opened it, and when its changes are given up.
       EXPECT_EQ(closed, isInWindow || !isTerminating ? 3u : 2u);
       mgr->impl()->closeAll();
     }
@@ -175,7 +176,7 @@ TEST_F(DocumentHoldsTest, AnUndoWaitsForAPartThatUsesItsFormerAssembly) {
   }
 }
 
-// The threads of a save find the parts side by side, and many components share a reference.
+// Many components share a reference, and the threads of a save look for its part at the same time.
 TEST_F(DocumentHoldsTest, AnUndoBringsBackComponentsThatASaveWasTheFirstToLookAt) {
   std::vector<std::string> parts;
   for (int i = 0; i < 50; ++i) make(parts.emplace_back("part" + std::to_string(i)));

@@ -30,7 +30,7 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   const std::wstring lineage = first->lineageId();
   second->identifier(identifier, /*updateRegistry*/ true);
   EXPECT_EQ(mgr->documents(identifier), (std::vector{first, second}));
-  EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 2u);  // it follows the identifier
+  EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 2u);  // the lineage follows the identifier
   second->lineageUrl(L"urn:lineage");
   EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 1u);
   EXPECT_EQ(mgr->documentByLineage(L"urn:lineage", 0), second);
@@ -61,7 +61,7 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   EXPECT_EQ(mgr->indexOf(second), 0u);
 }
 
-// Archives from other systems, unpacked without care, bring such names.
+// Archives from other systems, if unpacked without care, have files with such names.
 TEST_F(DocumentMgrTest, AFileWithABackslashInItsNameIsNoneInAFolder) {
   const TemporaryFolder folder;
   const std::wstring inFolder = folder.path().wstring() + L"/a/b.design",
@@ -69,14 +69,15 @@ TEST_F(DocumentMgrTest, AFileWithABackslashInItsNameIsNoneInAFolder) {
   Document* const first = createDocument();
   Status status;
   first->saveAs(inFolder, status);
-  EXPECT_EQ(DocumentMgr::get()->document(named), first);  // as other systems write it
+  EXPECT_EQ(DocumentMgr::get()->document(named), first);  // the path as other systems write it
   std::filesystem::copy_file(inFolder, named);
   Document* const second = DocumentMgr::get()->open(named, status, nullptr);
   EXPECT_TRUE(second && second != first) << status.toString();
   EXPECT_EQ(DocumentMgr::get()->document(named), second);
 }
 
-// A queued event and a worker may know the address of a document that has closed, and the next one may get it.
+// A queued event or a worker may still know the address of a document that has closed, and a new document may get the
+// same address.
 TEST_F(DocumentMgrTest, AClosedDocumentIsNeitherHeldNorMistakenForTheNext) {
   Document* const closed = createDocument();
   const DocumentEvent ofDocument(closed, Event::eAfter);
@@ -98,11 +99,12 @@ TEST_F(DocumentMgrTest, FilesThatDifferInLetterCaseAreTwo) {
   EXPECT_EQ(DocumentMgr::get()->document(path("A.design")), nullptr);
   EXPECT_TRUE(upper->path(path("A.design")));
   EXPECT_EQ(DocumentMgr::get()->document(path("A.design")), upper);
-  EXPECT_EQ(DocumentMgr::get()->document(path("a.DESIGN")) != nullptr, true);  // no file of its own
+  // No file has this name, so the answer is the other document.
+  EXPECT_EQ(DocumentMgr::get()->document(path("a.DESIGN")) != nullptr, true);
   Document* const third = createDocument();
-  EXPECT_TRUE(third->path(path("a.DESIGN")));  // but a new one can have that name
+  EXPECT_TRUE(third->path(path("a.DESIGN")));  // but a new file can have this name
   third->path(path("b.design"));
-  EXPECT_FALSE(upper->path(path("B.design")));  // Until there is a file, the drive may take both for one.
+  EXPECT_FALSE(upper->path(path("B.design")));  // until there is a file, the drive may take both names for one
   upper->path(path("./B.design"));
   EXPECT_FALSE(third->path(path("B.design")));  // two documents of one file would save over each other
 }

@@ -21,7 +21,7 @@
 
 namespace Qv {
 namespace {
-// Writes down what is announced, with the timing and the state of the document at that moment.
+// Writes down each event, with its timing and the state of the document at that moment.
 class Recorder : public DocumentEventSite, public AssetEventSite {
 public:
   Recorder() {
@@ -144,11 +144,11 @@ TEST_F(DocumentTest, LocksKeepDocumentsAndAssetsOpen) {
   }
   document->releaseLock(L"");
   EXPECT_TRUE(DocumentMgr::get()->isValid(document, false));
-  document->releaseLock(L"");  // the last one closes it, the referencing asset first
+  document->releaseLock(L"");  // the release of the last lock closes the document, the referencing asset first
   EXPECT_FALSE(DocumentMgr::get()->isValid(document, false));
 }
 
-// Nothing is taken apart then, and the application may let go of entities later.
+// While the application ends, assets stay as they are, and the application may let go of entities later.
 TEST_F(DocumentTest, AssetsOfAnEndingApplicationKeepTheirDocument) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(
@@ -258,7 +258,7 @@ TEST_F(DocumentTest, DeletedAssetsComeBackWhole) {
   EXPECT_EQ(document->assets(), 2u);
   DelayedEventMgr::get()->fireEvents();
   EXPECT_EQ(events.take(), "assetHalfOpened2 assetActivated2 ");
-  asset->markForDelete(status);  // what is marked when the document closes goes with it
+  asset->markForDelete(status);  // assets that are marked when the document closes go with it
 }
 
 TEST_F(DocumentTest, AssetsAreFoundByTheirSubType) {
@@ -336,7 +336,7 @@ TEST_F(DocumentTest, HiddenAssetsMayBeActive) {
   Asset* const below = Asset::createHidden(document, above, L"below", assetType(), nullptr);
   {
     Alerts alerts;
-    above->parentAsset(below);  // no end would be found
+    above->parentAsset(below);  // a circle of parents would have no end
     EXPECT_EQ(alerts.take().size(), 1u);
     EXPECT_EQ(above->parentAsset(), visible);
   }

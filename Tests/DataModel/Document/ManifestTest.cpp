@@ -91,7 +91,7 @@ TEST_F(ManifestTest, DocumentsOfEveryVersion) {
     } catch (const Exception& e) {
       EXPECT_EQ(e.code(), one.loaded);
     }
-    DocumentManifest record;  // of a closed file: written back as it was
+    DocumentManifest record;  // the record of a closed file, which a save writes back unchanged
     const bool isEditable = DocumentManifestLoader::load(part, record);
     EXPECT_EQ(isEditable, one.version >= 6 && one.version <= 20);
     if (isEditable) DocumentManifestLoader::writeUpdatedLinkInfos(record, part);
@@ -148,7 +148,7 @@ TEST_F(ManifestTest, AssetsOfEveryVersion) {
   EXPECT_EQ(legacySegmentTypeId("OrvidaAssetType", "Design"), "OrvidaDesignSegmentType");
 }
 
-// Whatever a manifest holds that can't be followed or isn't known here is there again after the next save.
+// Types that are unknown here and links that can't be followed are stored again by the next save.
 TEST_F(ManifestTest, UnknownTypesAndLinksAreKept) {
   DocumentManifest manifest = documentManifest(20);
   manifest.m_docTypeId = "StrangeDocType";
@@ -157,7 +157,7 @@ TEST_F(ManifestTest, UnknownTypesAndLinksAreKept) {
     part->write(2u);
     for (const wchar_t* const name : {L"b", L"a"}) {
       for (const wchar_t* const text : {name, L"/from", L"../to.design", L""}) write(part, std::wstring(text));
-      for (const int value : {2, 2, 4}) part->write(value);  // associative, relative, used four times
+      for (const int value : {2, 2, 4}) part->write(value);  // an associative, relative link that is used four times
       write(part, std::wstring(L"1600000000"));
       part->write(1u);
       write(part, std::wstring(L"Colour"));

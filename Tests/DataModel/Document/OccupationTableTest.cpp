@@ -1,5 +1,5 @@
-// What an application may do from inside each event about a document: the whole answer as one text. A cell that changes
-// is either a mistake or a decision, and then belongs into the text.
+// What an application may do from inside each event about a document. The test compares all answers as one text. When a
+// cell changes, either the library has a mistake, or the change is wanted and the text has to follow.
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Request/GenericRequest.h"
 #include "DataModel/Request/TransactedRequestProcessor.h"
@@ -31,11 +31,12 @@ protected:
   Asset* sheet() const { return m_document->allAsset(m_document->allAssets() - 1); }
   std::wstring newPath() { return (m_folder.path() / ("new" + std::to_string(++m_nFiles) + ".design")).wstring(); }
 
-  Document* m_document = nullptr;  // that the events are about
+  Document* m_document = nullptr;  // the document that the events are about
   Alerts m_alerts;
-  std::map<std::string, std::string> m_answers;  // by event; a letter for each operation that has been tried there
-  std::vector<std::string> m_events;             // in the order of their first occurrence
-  bool m_isTrying = false, m_isDone = false;     // an operation has taken place, and so the scenario ends
+  // For each event, one letter for each operation that has been tried inside it.
+  std::map<std::string, std::string> m_answers;
+  std::vector<std::string> m_events;          // in the order of their first occurrence
+  bool m_isTrying = false, m_isDone = false;  // isDone: an operation has taken place, and so the scenario ends
   int m_nFiles = 0;
   int m_nAge = 1;
 };
@@ -107,7 +108,7 @@ void OccupationTableTest::hear(const std::string& event) {
   m_isTrying = true;
   while (answers.size() < operations.size() && !m_isDone) {
     const std::size_t next = answers.size();
-    answers += '-';  // also when the scenario never comes back from it
+    answers += '-';  // written before the operation, which may end the scenario
     if (isRefused(operations[next]))
       answers[next] = 'X';
     else
@@ -116,7 +117,7 @@ void OccupationTableTest::hear(const std::string& event) {
   m_isTrying = false;
 }
 
-// Ends as soon as an operation has taken place in it.
+// Plays the life of a document. Ends as soon as an operation has taken place in one of its events.
 void OccupationTableTest::scenario() {
   const std::wstring file = newPath();
   {
@@ -154,8 +155,8 @@ void OccupationTableTest::scenario() {
   m_document = nullptr;
 }
 
-// X: refused with a reason. The columns are the operations above, the rows stand in the order in which they occur
-// first.
+// X means that the operation is refused with a reason. The columns are the operations above. The rows are the events,
+// in the order of their first occurrence.
 constexpr const char* allowed = &R"(
 ---X---X------ postLoadAsset
 ---X---X------ assetHalfOpened

@@ -1,5 +1,5 @@
-// Whatever an application does from inside an event, an observer or a hook is refused with a reason and changes
-// nothing, or works as it would at any other time: files only ever hold what memory has held between two operations.
+// An application does anything from inside an event, an observer or a hook. Either it is refused with a reason and
+// changes nothing, or it works as at any other time: files only ever hold what memory has held between two operations.
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Request/GenericRequest.h"
@@ -29,7 +29,7 @@ using Contents = std::map<std::wstring, std::map<std::string, int>>;  // ages of
 
 class OccupationTest : public BackupsTest {
 protected:
-  static constexpr int sum = 1000;  // of the ages of the two people that the worker changes
+  static constexpr int sum = 1000;  // the ages of the two people that the worker changes always add up to this
 
   void run(unsigned seed);
   void saveWhileAWorkerEdits();
@@ -39,7 +39,7 @@ private:
   struct Written {
     std::wstring path;
     std::string how;
-    std::optional<Contents> contents;  // nothing: any state that the document has had
+    std::optional<Contents> contents;  // no value: any state that the document has had
     std::filesystem::path of;
   };
 
@@ -70,11 +70,11 @@ private:
   std::optional<Listener> m_listener;
   std::string m_log;
   bool m_isListening = false;
-  // What the running step takes apart. Every other document may be saved as it is between any two events.
+  // The documents that the running step takes apart. Every other document may be saved as it is between any two events.
   std::set<const Document*> m_takenApart;
   unsigned m_nNumber = 0;
   std::map<std::filesystem::path, std::set<Contents>> m_states;  // by the name of the file
-  std::set<std::filesystem::path> m_unseen;  // They were changed before all their assets were loaded.
+  std::set<std::filesystem::path> m_unseen;  // files that were changed before all their assets were loaded
   std::vector<Written> m_written;
   std::optional<std::thread> m_worker;
   std::atomic<bool> m_isWorking = false, m_isStopping = false;
@@ -105,7 +105,7 @@ void OccupationTest::make(const std::string& name, const std::vector<std::string
   document->close();
 }
 
-// Nothing while an asset isn't loaded.
+// What the document holds; no value while one of its assets isn't loaded.
 std::optional<Contents> OccupationTest::look(const Document* document) {
   Contents contents;
   for (unsigned i = 0; i < document->allAssets(); ++i) {
@@ -113,7 +113,7 @@ std::optional<Contents> OccupationTest::look(const Document* document) {
     if (!asset->fullyInitialized()) return {};
     std::vector<std::string> names;
     const Segment* const segment = asset->segment(SegmentType::eDesign);
-    if (!segment) return {};  // it is being made, or closes
+    if (!segment) return {};  // the asset is being made, or it closes
     segment->rootEntityIds(names);
     auto& ages = contents[asset->name()];
     for (const std::string& name : names)
@@ -128,11 +128,11 @@ void OccupationTest::remember() {
       if (auto contents = look(document)) m_states[nameOf(document)].insert(std::move(*contents));
 }
 
-// The operations. What one answers is whether it says that it has done something.
+// Runs one of the operations. The answer is whether the operation says that it has done something.
 bool OccupationTest::operate(unsigned operation, Document* document, Status& status) {
   const std::wstring copy = path("copy" + std::to_string(++m_nNumber));
   const auto written = [&](const std::wstring& file, const char* how) {
-    const bool isExact = isWhole(document) && how[0] == 'c';  // a save leaves out what has no mark yet
+    const bool isExact = isWhole(document) && how[0] == 'c';  // a save leaves out edits that are not marked yet
     m_written.push_back({file, how, isExact ? look(document) : std::nullopt, nameOf(document)});
     return true;
   };
@@ -187,13 +187,15 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       return !status.isError();
     }
     case 13:
-      if (!isWhole(document)) return false;  // The file keeps an asset that closes, and no state has both names.
+      // The file keeps the old name of an asset that closes, so it would fit no state.
+      if (!isWhole(document)) return false;
       if (!asset->rename(status, document->uniqueAssetName(L"N"))) return false;
       asset->markDirty(/*newRevision*/ true);
       return true;
     default: {
       const std::wstring former = document->path();
-      if (former == path("taken")) return false;  // Without a file that it was saved as, the assembly needs it.
+      // Without a file, the assembly needs the one under which the document was saved.
+      if (former == path("taken")) return false;
       m_alerts->take();
       next(2) == 0 ? document->clearPath() : (void)document->path(copy);
       return m_alerts->take().empty() && document->path() != former && document->path(former);
@@ -221,10 +223,10 @@ void OccupationTest::act(const char* event) {
   const bool isDone = operate(operation, document, status);
   m_log += isDone ? "+" : "-";
   if (!isDone) {
-    if (!isBeingSaved) {  // on another thread, maybe
+    if (!isBeingSaved) {  // another thread may be saving it
       EXPECT_EQ(std::filesystem::last_write_time(file, error), written) << m_log;
     }
-    if (before) {  // A save as has loaded what wasn't before it reaches the document that refuses.
+    if (before) {  // a "save as" that is refused may have loaded further data, if `before` is empty
       EXPECT_EQ(look(document), before) << m_log;
     }
   }
@@ -233,11 +235,12 @@ void OccupationTest::act(const char* event) {
   m_isListening = true;
 }
 
-// One edit has several parts.
+// Changes the ages of several people in one transaction.
 void OccupationTest::edit(Document* document) {
   Asset* const asset = document->asset(next(document->assets()));
   TransactionUtil::Transactor transaction(asset, "");
-  asset->markDirty(/*newRevision*/ true);  // for a save in the middle; the one at the end is for what comes after that
+  // For a save in the middle of this edit; the mark at the end is for what comes after that save.
+  asset->markDirty(/*newRevision*/ true);
   const int age = static_cast<int>(next(10000));
   for (const char* const name : {"Ann", "Bob", "Eve", "Sue"}) {
     Segment* const segment = asset->segment(SegmentType::eDesign);
@@ -250,7 +253,7 @@ void OccupationTest::edit(Document* document) {
   transaction.commit();
 }
 
-// In one step of the history.
+// Edits two documents in one step of the history.
 void OccupationTest::editBoth() {
   const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
   const std::vector<Document*> documents{open("top"), open("part")};
@@ -264,7 +267,7 @@ void OccupationTest::editBoth() {
         setAge(document->asset(0u), name, age);
         document->asset(0u)->markDirty(/*newRevision*/ true);
       }
-  remember();  // a document that the commit lets close can still be copied
+  remember();  // the commit may let a document close that can still be copied
   global->commit(/*handOverChildren*/ false);
 }
 
@@ -274,7 +277,7 @@ void OccupationTest::replay(Document* document, bool undoing) {
   const Transaction* const step =
       undoing ? mgr->currentTransaction()->transactionToUndo() : mgr->currentTransaction()->transactionToRedo();
   if (step->globalTransaction()) {
-    m_isListening = false;  // who hears of an open may end the history
+    m_isListening = false;  // a receiver of the open may end the history
     m_takenApart = {open("top"), open("part")};
     m_isListening = true;
   }
@@ -289,8 +292,8 @@ void OccupationTest::step() {
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
     Document* const each = DocumentMgr::get()->document(i);
     if (isTaken(each)) continue;
-    contents(each);            // loads it
-    each->startTransacting();  // something may have stopped it
+    contents(each);            // this loads the contents
+    each->startTransacting();  // an operation may have stopped the transactions
     m_listener->listenTo(each);
   }
   remember();
@@ -302,7 +305,7 @@ void OccupationTest::step() {
     case 0:
     case 1: edit(document); break;
     case 2:
-      if (document->save(status) && document->isOnDisk()) {  // Who hears of the save may give it a new path.
+      if (document->save(status) && document->isOnDisk()) {  // a receiver of the save may give the document a new path
         const std::wstring copy = path("copy" + std::to_string(++m_nNumber));
         std::filesystem::copy_file(document->path(), copy);
         m_written.push_back({copy, "outer save", std::nullopt, nameOf(document)});
@@ -320,7 +323,7 @@ void OccupationTest::step() {
   m_isListening = false;
   m_takenApart.clear();
   checkWritten();
-  if (kind == 6) DocumentMgr::get()->impl()->closeAll();  // the file still has the asset
+  if (kind == 6) DocumentMgr::get()->impl()->closeAll();  // the file still has the erased asset
 }
 
 void OccupationTest::checkWritten() {
@@ -337,7 +340,7 @@ void OccupationTest::checkWritten() {
   m_unseen.clear();
 }
 
-// Whatever has answered that it is done must be in the file after the next save.
+// Every change that an operation has reported as done must be in the file after the next save.
 void OccupationTest::saveAndReopen() {
   m_log += "\nsave and reopen";
   std::map<const char*, Contents> before;
@@ -349,7 +352,8 @@ void OccupationTest::saveAndReopen() {
   for (const auto& [name, contents] : before) EXPECT_EQ(this->contents(open(name)), contents) << m_log;
 }
 
-// It edits a document that the user's one references, and owns it all the time, or with breaks.
+// Starts a worker that edits a document which the user's document references. The worker owns it all the time, or with
+// breaks.
 void OccupationTest::startWorker(bool withBreaks) {
   Document* const document = open("taken");
   contents(document);
@@ -399,14 +403,15 @@ void OccupationTest::run(unsigned seed) {
   }
   if (m_worker) stopWorker();
   m_listener.reset();
-  DelayedEventMgr::get()->fireEvents();  // the worker's
+  DelayedEventMgr::get()->fireEvents();  // delivers the events of the worker
   DocumentMgr::get()->impl()->closeAll();
   EXPECT_EQ(Document::getObjectCount(), 0) << m_log;
   m_alerts.reset();
   for (const auto& file : std::filesystem::directory_iterator(m_folder.path())) std::filesystem::remove_all(file);
 }
 
-// A save writes the document while the worker takes a break, and the worker then waits for its end, or leaves it out.
+// A save writes the document while the worker takes a break, and the worker then waits for the end of the save.
+// Otherwise the save leaves the document out.
 void OccupationTest::saveWhileAWorkerEdits() {
   const ReferenceSpecificVersionSwitch inPlace{false};
   make("taken", {});

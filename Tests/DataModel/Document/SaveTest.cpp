@@ -47,7 +47,7 @@ protected:
 
   std::wstring path(const std::string& name = "a.design") const { return (m_folder.path() / name).wstring(); }
 
-  // Two assets. All people of an asset have the same age.
+  // Makes a document with two assets. All people of an asset have the same age.
   Document* createPeople() {
     Document* const document = createDocument();
     createAsset(document, L"B");
@@ -69,7 +69,7 @@ protected:
     transaction.commit();
   }
 
-  // -1 for an asset that isn't whole.
+  // The age of the people in each asset; -1 for an asset that isn't whole.
   static std::vector<int> ages(Document* document) {
     std::vector<int> ages;
     for (unsigned i = 0; i < document->assets(); ++i) {
@@ -91,7 +91,7 @@ protected:
     return DocumentMgr::get()->open(path, status, nullptr);
   }
 
-  // What the file holds, also while its document is open.
+  // What the file holds. The document may be open meanwhile.
   std::vector<int> stored(const std::wstring& path) const {
     const std::filesystem::path copy = m_folder.path() / "copy.design";
     std::filesystem::copy_file(path, copy);
@@ -152,7 +152,7 @@ private:
 };
 }
 
-// In a process of its own.
+// Saves again and again, in a process of its own.
 void SaveTest::saveForEver(int answer) {
   Document* const document = std::filesystem::exists(path()) ? open(path()) : createPeople();
   if (!document) std::_Exit(1);
@@ -170,7 +170,7 @@ void SaveTest::saveForEver(int answer) {
 void SaveTest::killWhileSaving() {
   std::mt19937 random(1);
   int interrupted = 0, last = 0;
-  unsigned longest = 10000;  // microseconds; grows on a machine that hardly gets to a save
+  unsigned longest = 10000;  // in microseconds; raised on a machine that is so slow that it hardly gets to a save
   for (int round = 0; round < 200; ++round) {
     if (interrupted < round / 8) longest += longest / 8;
     int answer[2];
@@ -191,7 +191,7 @@ void SaveTest::killWhileSaving() {
   Document* const document = open(path());
   if (ages(document)[0] < last) std::_Exit(8);
   document->asset(0u)->markDirty(/*newRevision*/ true);
-  std::_Exit(save(document) && m_folder.files() == 1 ? 0 : 9);  // what the killed ones left is gone
+  std::_Exit(save(document) && m_folder.files() == 1 ? 0 : 9);  // what the killed processes left is gone
 }
 
 TEST_F(SaveTest, KilledAtAnyMoment) {
@@ -199,7 +199,7 @@ TEST_F(SaveTest, KilledAtAnyMoment) {
   EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "");
 }
 
-// Each call that changes a file fails once.
+// Each call that changes a file fails once, one after the other.
 TEST_F(SaveTest, FailingAtEachStage) {
   Document* document = createPeople();
   ASSERT_TRUE(save(document));
@@ -227,7 +227,7 @@ TEST_F(SaveTest, FailingAtEachStage) {
   EXPECT_GT(age, 1);
 }
 
-// It replaces the file, as a save does, or writes into it. What it made of the file is there afterwards as well.
+// The other process replaces the file, as a save does, or writes into it. What it has written is kept.
 TEST_F(SaveTest, ChangedByAnotherProcess) {
   const std::filesystem::path file = path(), theirs = m_folder.path() / "theirs";
   Document* const document = createPeople();
@@ -249,7 +249,7 @@ TEST_F(SaveTest, ChangedByAnotherProcess) {
   EXPECT_EQ(m_folder.files(), 4);
 }
 
-// The next document of the same save fails, but this one has been written.
+// This document has been written when the next one of the same save fails.
 TEST_F(SaveTest, ChangedByAnotherProcessBeforeAFailure) {
   const std::filesystem::path theirs = m_folder.path() / "theirs";
   Document* const document = createPeople();
@@ -276,7 +276,7 @@ TEST_F(SaveTest, ChangedByAnotherProcessBeforeAFailure) {
   EXPECT_EQ(stored(path(other)), (std::vector{1, 1}));
 }
 
-// As when several programs keep what they find in the place of their documents.
+// Several programs keep other versions at the same time.
 TEST_F(SaveTest, OtherVersionsThatAreKeptAtOnceGetNamesOfTheirOwn) {
   std::set<std::wstring> kept[4];
   std::vector<std::thread> threads;
@@ -387,7 +387,7 @@ TEST_F(SaveTest, StoppedByReceivers) {
   EXPECT_EQ(document->previousSavePath(), document->path());
 }
 
-// Whoever fires an event goes on with the document.
+// Whoever fires an event goes on with the document, so it must not be closed.
 TEST_F(SaveTest, ReceiversCannotCloseTheDocument) {
   struct Closer : DocumentEventSite, EntityEventSite {
     Closer() { DocumentEventSource::get()->subscribe(this); }
@@ -426,7 +426,7 @@ TEST_F(SaveTest, ReceiversCannotCloseTheDocument) {
   EXPECT_GE(closer.tries, 1);
 }
 
-// The file holds what the abort or the undo takes back.
+// The file holds changes that an abort or undo then takes back.
 TEST_F(SaveTest, SavedInsideATransaction) {
   for (const bool isCommitted : {false, true}) {
     Document* const document = createPeople();
@@ -447,7 +447,7 @@ TEST_F(SaveTest, SavedInsideATransaction) {
   }
 }
 
-// Changed before their data was loaded, or with some of it.
+// The assets were changed before their data was loaded, or when only some of it was.
 TEST_F(SaveTest, HalfOpenAssetsStayWhole) {
   Document* document = createPeople();
   Segment* const zor = document->asset(0u)->segment(SegmentType::eZOR);
@@ -462,7 +462,7 @@ TEST_F(SaveTest, HalfOpenAssetsStayWhole) {
   setAge(document, 0, 2);
   EXPECT_TRUE(document->asset(1u)->rename(status, L"C"));
   document->asset(1u)->markDirty(/*newRevision*/ true);
-  document->clearChange(/*newVersion*/ false);  // what is declared clean is written all the same
+  document->clearChange(/*newVersion*/ false);  // an asset that is declared clean is written all the same
   setAge(document, 0, 3);
   EXPECT_TRUE(save(document));
   EXPECT_EQ(stored(), (std::vector{3, 1}));
@@ -474,7 +474,7 @@ TEST_F(SaveTest, HalfOpenAssetsStayWhole) {
   EXPECT_TRUE(document->asset(0u)->segment(SegmentType::eZOR)->rootEntity("Zoë"));
 }
 
-// Files that differ in their extensions only, and a foreign one beside them.
+// The files differ only in their extensions, and one of them is a file that is no document.
 TEST_F(SaveTest, SavedTogetherOrNotAtAll) {
   const std::vector<std::string> names{"a.design", "a.other", "a.bak"};
   std::vector<Document*> documents;
@@ -519,7 +519,7 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
 
   for (const bool isLink : {false, true}) {
     std::filesystem::remove(path("a.bak"));
-    {  // which makes a backup too
+    {  // this save makes a backup, too
       std::optional<FailingCall> fullDisk;
       const Receiver receiver("documentLinksPresaved", [&] { fullDisk.emplace(1); });
       Alerts alerts;
@@ -536,7 +536,7 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
   }
 }
 
-// It is a second name of the file, as the save's own backup is.
+// The user's link gives the file a second name, as the save's own backup does.
 TEST_F(SaveTest, ABackupThatTheUserLinksDuringTheSaveStays) {
   const std::filesystem::path backup = path("a.bak");
   Document* const document = createPeople();
@@ -558,7 +558,7 @@ TEST_F(SaveTest, ChangedByAnotherProcessDuringTheWrite) {
   Document* const document = createPeople();
   {
     const Receiver other("documentLinksPresaved", [&] { std::ofstream(std::filesystem::path(path())) << "theirs"; });
-    EXPECT_TRUE(save(document));  // The name was free when this began.
+    EXPECT_TRUE(save(document));  // the name was free when the save began
   }
   EXPECT_EQ(stored(), (std::vector{1, 1}));
   EXPECT_TRUE(std::filesystem::remove(path("a (other version 1).design")));
@@ -593,8 +593,8 @@ TEST_F(SaveTest, NamesFoldersAndManifestsAgree) {
     const Receiver receiver("assetClosing", [&] { EXPECT_FALSE(closed->rename(status, L"Late")); });
     EXPECT_TRUE(closed->rename(status, L"Renamed") && closed->close());
   }
-  EXPECT_FALSE(document->asset(L"B")->rename(status, L"Closed"));  // its folder stays as it was saved
-  EXPECT_TRUE(document->asset(L"B")->rename(status, L"C"));        // half open and clean
+  EXPECT_FALSE(document->asset(L"B")->rename(status, L"Closed"));  // the closed asset keeps the folder of this name
+  EXPECT_TRUE(document->asset(L"B")->rename(status, L"C"));        // this asset is half open and clean
   document->markDirty(/*newVersion*/ true);
   ASSERT_TRUE(save(document));
   document->close();
@@ -614,7 +614,7 @@ TEST_F(SaveTest, AClosedAssetKeepsThePackageInItsForm) {
     Document* const document = createPeople();
     ASSERT_TRUE(save(document));
     PersistenceOptionGroup::binaryPersistence(!isBinary);
-    document->clearPath();  // as that of a new document, whose form is that of the option
+    document->clearPath();  // a new document has no path either, and takes its form from the option
     document->path(path("b.design"));
     Status status;
     EXPECT_TRUE(document->asset(L"B")->rename(status, L"C") && document->asset(L"C")->close());
@@ -639,7 +639,7 @@ TEST_F(SaveTest, WhatCannotBeReadIsKept) {
     manifest.write(manifestOfB(root));
   });
   const Alerts alerts;
-  for (const unsigned size : {15u, 9u}) {  // no JSON, and less than the part announces
+  for (const unsigned size : {15u, 9u}) {  // no JSON, and fewer bytes than the part announces
     SCOPED_TRACE(size);
     editFile(
         [size](ZipFolder* root) { root->createPart(L"Properties.dat", 0, 0)->write("\13\0\0\0{\"e\":1e400}", size); });
@@ -781,7 +781,8 @@ TEST_F(SaveTest, AHistoryOutlivesItsOwnEvents) {
   EXPECT_TRUE(document->isTransacting());
 }
 
-// The receiver of one event after the other closes the document, or throws, at some point of a document's life.
+// At some point of a document's life the receiver of an event closes the document, erases an asset, saves or throws.
+// Each event has its turn.
 TEST_F(SaveTest, EveryReceiverAndHookMayThrowCloseEraseOrSave) {
 #define X(handler, ...) #handler,
   std::vector<const char*> events { QV_DOCUMENT_EVENTS(X, X) QV_ASSET_EVENTS(X, X) };
@@ -848,7 +849,7 @@ TEST_F(SaveTest, EveryReceiverAndHookMayThrowCloseEraseOrSave) {
         const auto attempt = [](const std::function<void()>& step) {
           try {
             step();
-          } catch (const std::runtime_error&) {}  // an operation may pass the receiver's exception on
+          } catch (const std::runtime_error&) {}  // some operations pass the receiver's exception on
         };
         Document* opened = nullptr;
         attempt([&] { opened = open(path()); });
@@ -864,7 +865,7 @@ TEST_F(SaveTest, EveryReceiverAndHookMayThrowCloseEraseOrSave) {
     }
 }
 
-// The registry doesn't know the document then, but receivers get at it through its assets.
+// While a document is made or closes, the registry doesn't know it, but receivers can get at it through its assets.
 TEST_F(SaveTest, ADocumentIsWholeWhileItIsMadeAndWhileItCloses) {
   const auto assets = [] {
     std::vector<Asset*> assets;
@@ -911,7 +912,7 @@ TEST_F(SaveTest, NothingSavesMovesOrUndoesADocumentInsideItsSave) {
     EXPECT_FALSE(document->path(path("b.design")));
     Alerts alerts;
     document->clearPath();
-    other->transactionMgr()->undo();  // would take the step back in both
+    other->transactionMgr()->undo();  // this undo would take the step back in both documents
     step->undo();
     const std::vector<std::wstring> refusals = alerts.take();
     EXPECT_EQ(refusals.size(), 3u);
@@ -953,7 +954,7 @@ TEST_F(SaveTest, ReceiversAreCalledBeforeAnyDocumentIsWritten) {
   EXPECT_EQ(calls, 3);  // the third one for the renamed asset
   EXPECT_EQ(stored(path("b.design")), (std::vector{5, 1}));
 
-  for (const int age : {6, 7}) {  // The second time it fails when the first document is half written.
+  for (const int age : {6, 7}) {  // the second time it fails when the first document is half written
     for (Document* const document : documents) setAge(document, 0, age);
     {
       const Receiver thrower("documentLinksPresaved", [] { throw std::runtime_error("no"); });
@@ -1001,7 +1002,7 @@ TEST_F(SaveTest, AChangeIsSavedThoughItsReceiversThrew) {
   }
 }
 
-// The newest handler is asked first, and the first that decides is the last to be asked.
+// The newest handler is asked first. Once a handler decides, no further one is asked.
 TEST_F(SaveTest, HandlersDecide) {
   struct Handler : IDocMgmtHandler {
     explicit Handler(EDocMgmtOpCode answer) : answer(answer) {}
@@ -1058,10 +1059,11 @@ TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
   EXPECT_FALSE(document->saveThumbnailToAutoVersionFile(path()));
 }
 
-// Whichever of its allocations fails. Each save makes some more than the one before, since it lists that.
+// Each allocation of the save fails in turn. Each save makes some more than the one before, since it lists that
+// version.
 TEST_F(SaveTest, OneThatFindsNoMemoryLeavesTheDocumentFree) {
   Document* const document = createPeople();
-  MultiThreadOptionGroup::multiThread(false);  // TBB itself waits for ever for a task that it could not make.
+  MultiThreadOptionGroup::multiThread(false);  // TBB would wait for ever for a task that it could not make
   for (int number = 1, fails = true; fails; number += 7) {
     document->asset(0u)->markDirty(/*newRevision*/ true);
     {
@@ -1080,7 +1082,7 @@ TEST_F(SaveTest, OneThatFindsNoMemoryLeavesTheDocumentFree) {
   EXPECT_EQ(stored(), (std::vector{1, 1}));
 }
 
-// The package in memory holds what the failed save has put there.
+// The package in memory still holds what the failed save has put there.
 TEST_F(SaveTest, UndoneAfterASave) {
   Document* const document = createPeople();
   for (const bool fails : {false, true}) {
@@ -1119,7 +1121,7 @@ TEST_F(SaveTest, AnUndoBringsBackAssetsThatNobodyHasLoaded) {
   }
 }
 
-// One is deleted and another of its name made: both want the same folder of the package.
+// An asset is deleted and another one with its name is made. Both want the same folder of the package.
 TEST_F(SaveTest, AssetsOfOneNameTakeTurns) {
   Document* document = createPeople();
   ASSERT_TRUE(save(document));
@@ -1144,7 +1146,7 @@ TEST_F(SaveTest, AssetsOfOneNameTakeTurns) {
   EXPECT_EQ(stored(), (std::vector{1, -1}));
 }
 
-// The application keeps these files outside the package.
+// Linked files are files that the application keeps outside the package.
 TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
   const std::filesystem::path linked = m_folder.path() / "drawings/a", changed = m_folder.path() / "b";
   std::filesystem::create_directory(linked.parent_path());
@@ -1154,8 +1156,8 @@ TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
   EXPECT_TRUE(DocumentStreamer::addPendingFileDeletion(document, linked.wstring()));
   EXPECT_FALSE(DocumentStreamer::addPendingFileDeletion(document, linked.wstring()));
   document->close();
-  EXPECT_FALSE(
-      DocumentStreamer::removePendingFileDeletion(document, linked.wstring()));  // Another may get its address.
+  // Another document may get this one's address.
+  EXPECT_FALSE(DocumentStreamer::removePendingFileDeletion(document, linked.wstring()));
 
   document = open(path());
   const auto registerBoth = [&] {
@@ -1165,14 +1167,14 @@ TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
   registerBoth();
   Status status;
   document->saveAs(path("other.design"), status);
-  registerBoth();  // The first document still needed them.
+  registerBoth();  // the first document still needed the files
   std::ofstream(changed) << "another drawing";
   Document* const neighbour = createDocument();
   neighbour->path(path("neighbour.design"));
   {
     const std::wstring sameFile = path("drawings/../drawings/a");
     const Receiver changer("documentSaved", [&] { DocumentStreamer::addPendingFileDeletion(neighbour, sameFile); });
-    ASSERT_TRUE(save(neighbour));  // This file still names it.
+    ASSERT_TRUE(save(neighbour));  // the file of this document still names the linked file
   }
   for (Document* const each : {document, neighbour}) each->markDirty(/*newVersion*/ true);
   ASSERT_TRUE(save(document));
@@ -1200,7 +1202,6 @@ TEST_F(SaveTest, ADocumentWithLinkedFilesClosesWhileTheProcessEnds) {
   EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
-// One that was to be saved elsewhere must not take the folder there with it.
 TEST_F(SaveTest, ReadOnlyFilesCanBeSavedElsewhere) {
   Document* document = createPeople();
   ASSERT_TRUE(save(document));

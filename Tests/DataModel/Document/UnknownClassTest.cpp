@@ -1,4 +1,4 @@
-// Files with entities whose class is not registered: of a newer version, of an add-in, or of one that is gone.
+// Files with entities whose class is not registered: a class of a newer version, of an add-in, or one that is gone.
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/RetiredClasses.h"
 #include "DataModel/Segment/Segment.h"
@@ -17,7 +17,7 @@
 
 namespace Qv {
 namespace {
-// Classes that are stored alike, but for what some have more.
+// Makes classes that are stored alike, except that some have more members.
 #define QV_NUMBERED_CLASS(Class, identifier, more)                                                \
   class Class : public Entity {                                                                   \
     QV_ENTITY_CLASS(Class)                                                                        \
@@ -44,7 +44,7 @@ class UnknownClassTest : public DocumentsTest, public testing::WithParamInterfac
 protected:
   std::wstring path(const char* name = "a.design") const { return (m_folder.path() / name).wstring(); }
 
-  // Two assets with an entity each, the first of which refers to the second. That is of the class with the identifier.
+  // Saves two assets with an entity each. The first entity refers to the second, whose class has the identifier.
   void makeFile(const std::string& identifier) const {
     Document* const document = createDocument();
     createAsset(document, L"B");
@@ -62,7 +62,7 @@ protected:
     renameClass("UnknownClassTest.Known", identifier);
   }
 
-  void renameClass(const std::string& from, const std::string& to) const {  // of the same length
+  void renameClass(const std::string& from, const std::string& to) const {  // both names have the same length
     Status status;
     const auto package = ZipPackage::open(path(), status);
     const ZipFolder* const asset = package->getRoot()->getFolder(L"B");
@@ -83,7 +83,7 @@ protected:
     return bytes;
   }
 
-  static std::string storedB(const std::wstring& path) {  // its entities
+  static std::string storedB(const std::wstring& path) {  // the entities of asset B as they are stored
     Status status;
     const auto package = ZipPackage::open(path, status);
     const ZipFolder* const asset = package->getRoot()->getFolder(L"B");
@@ -109,7 +109,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Forms, UnknownClassTest, testing::Bool());
 
 TEST_P(UnknownClassTest, NoSaveChangesTheirAsset) {
-  static int number = 10000;  // a class stays retired
+  static int number = 10000;  // a new number each time, since a class stays retired
   const std::string identifier = "UnknownClassTest." + std::to_string(number++);
   makeFile(identifier);
   const std::string before = storedB(path());
@@ -177,7 +177,7 @@ TEST_P(UnknownClassTest, AnUndoOfWhatWasSavedBesideThemIsSaved) {
   EXPECT_EQ(StrongRef<Known>(rootOf(document->asset(0u)))->number, 7);
 }
 
-// Its author has forgotten to raise the version.
+// The author of the class has forgotten to raise its version.
 TEST_P(UnknownClassTest, AClassThatDoesNotFitItsDataIsNamed) {
   Wider::s_metaType();
   makeFile("UnknownClassTest.Wider");

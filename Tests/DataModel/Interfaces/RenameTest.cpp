@@ -22,7 +22,7 @@ TEST(IRenameTarget, UniqueNamesHaveLimits) {
   const struct {
     std::size_t length;
     int taken;
-    const wchar_t* suffix;  // null: a uuid
+    const wchar_t* suffix;  // null stands for a uuid
     std::size_t alerts;
   } cases[] = {{1, 0, L" (1)", 0},    {1, 8191, L" (8192)", 0}, {1, 8192, nullptr, 1},
                {1019, 8, L" (9)", 0}, {1019, 9, nullptr, 1},    {1020, 0, nullptr, 2}};
@@ -68,7 +68,7 @@ TEST_F(PInterfacesTest, TheCommandsReadAndChangeNamesThatAreSaved) {
   EXPECT_EQ(tree(), "root(Bracket Bracket (1))");
 }
 
-// Shows another name than the one that is edited, and takes copies of what can be copied.
+// A shape that shows another name than the one that is edited, and takes copies of whatever can be copied.
 class Tray : public Shape, public DataModel::IUserName, public DataModel::IPasteSink, public DataModel::IPasteSource {
 public:
   QV_INTERFACE_STATICS

@@ -69,7 +69,7 @@ protected:
     EXPECT_TRUE(status.isError());
     return ToHString(status.toString());
   }
-  // A copy is binary, but takes over assets in XML that nobody has loaded.
+  // Makes a binary copy of the document. Assets that nobody has loaded are taken over as they are stored, in XML, too.
   void copyUnread(const std::string& name, const std::string& copy) const {
     Status status;
     Document* const document = DocumentMgr::get()->open(path(name), status, nullptr);
@@ -127,7 +127,7 @@ TEST_P(AssemblyTest, anAssemblyThatHasMovedToItsPartMovesOnWithIt) {
   EXPECT_EQ(tree(open("new/top")), "top(bolt)");
 }
 
-// "proj" uses a library that is mounted into it, and has another name itself.
+// "proj" uses a library. The library is mounted into its folder, and also has another path.
 TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   for (const char* const name : {"data/deep/proj", "shared"}) std::filesystem::create_directories(folder() / name);
   std::filesystem::create_directory_symlink("data/deep/proj", folder() / "cad");
@@ -221,7 +221,8 @@ TEST_P(AssemblyTest, aMissingAssociativePartSurvivesASave) {
   EXPECT_EQ(tree(open("top")), "top(bolt)");
 }
 
-// As after a backup was restored, or when a part comes later than the assembly that was saved with it.
+// The older version is there after a backup was restored, or when a part comes later than the assembly that was saved
+// with it.
 TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   Document* const bolt = create("bolt");
   save(bolt);
@@ -246,7 +247,8 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   save(top);
   top->close();
 
-  // When the newer part is back, the assembly may refer to what only the changed one had.
+  // Opens the assembly with that version of the bolt. When the newer bolt is back, the assembly may refer to what only
+  // the changed one had.
   const auto openWith = [&](const std::string& version, const std::string& assembly) {
     std::filesystem::copy_file(file(version), file("bolt"), std::filesystem::copy_options::overwrite_existing);
     Status status;
@@ -255,7 +257,8 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
     return document;
   };
   top = openWith("older", "top");
-  LinkMgr::find(top)->updateLinksOnDisk(/*checkDocument*/ false);  // while nothing is loaded that refers to the part
+  // Called while nothing is loaded that refers to the part.
+  LinkMgr::find(top)->updateLinksOnDisk(/*checkDocument*/ false);
   EXPECT_TRUE(top->asset(0u)->close());
   Status loading;
   top->asset(0u)->fullyInitializeIfNeeded(loading);
@@ -270,7 +273,8 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
     const Node* const thread = root(partOf(top), "thread").target();
     EXPECT_EQ(!thread, isOlder);
     {
-      const StrongRef<Node> slot = Node::make(root(partOf(top))->segment());  // gets no id that is referred to
+      // The new entity gets no id that is referred to.
+      const StrongRef<Node> slot = Node::make(root(partOf(top))->segment());
       EXPECT_EQ(observer()->child().target(), thread);
     }
     EXPECT_EQ(observer()->getValue<PassiveRef<Entity>>("washer")->getTarget(), root(partOf(top), "washer").target());
@@ -350,7 +354,7 @@ TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
   EXPECT_EQ(nut->lockCount(), 0u);
 }
 
-// The application has forgotten addAssetRef, or an undo has brought back what referred to the part.
+// The application has forgotten addAssetRef, or an undo has brought back an entity that refers to the part.
 TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   make("bolt");
   make("top");
@@ -371,7 +375,7 @@ TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   history->start(L"Delete");
   root(top)->child({});
   history->commit();
-  ASSERT_TRUE(top->asset(0u)->removeAssetRef(bolt->asset(0u)));  // It closes with its last reference.
+  ASSERT_TRUE(top->asset(0u)->removeAssetRef(bolt->asset(0u)));  // the bolt closes with its last reference
   EXPECT_EQ(openFiles(), "top");
   history->undo();
   EXPECT_NE(saved().find("top"), std::string::npos);
@@ -382,7 +386,8 @@ TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete
   make("part");
   make("top", {"part", "bolt"});
   make("other", {"part"});
-  const auto useWithout = [](Document* assembly, int parts) {  // They come before what references them.
+  // Parts are completed before the assets that reference them.
+  const auto useWithout = [](Document* assembly, int parts) {
     g_onAddInHook = [parts](const std::string& hook) mutable {
       if (hook == "postFullyInitializeAsset" && parts-- > 0) throw Exception(L"No licence");
     };
@@ -393,7 +398,7 @@ TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete
   };
   Status opened;
   Document* const top = DocumentMgr::get()->open(path("top"), opened, nullptr);
-  EXPECT_TRUE(useWithout(top, 2).isError());  // this use loads the parts
+  EXPECT_TRUE(useWithout(top, 2).isError());  // this use loads the parts, so it fails with them
   const Status status = useWithout(top, 2);
   EXPECT_FALSE(status.isError());
   for (const wchar_t* const text : {L"part.design is not complete: No licence", L"bolt.design is not complete"})
@@ -407,7 +412,7 @@ TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete
     assembly->transactionMgr()->undo();
   }
   EXPECT_EQ(tree(top), "top(bolt part)");
-  EXPECT_TRUE(partOf(top)->asset(0u)->fullyInitialized());  // after a use of its own
+  EXPECT_TRUE(partOf(top)->asset(0u)->fullyInitialized());  // the part has been used by itself in between
 }
 
 TEST_P(AssemblyTest, aPartWithoutTheAssetIsToldAndNotKeptOpen) {
@@ -480,7 +485,7 @@ TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
   }
 }
 
-// An undo may bring it back, and until then it holds open what it references.
+// An undo may bring the asset back, and until then it keeps open what it references.
 TEST_P(AssemblyTest, whatIsDeletedStillCountsInACycle) {
   for (const bool isUserDeleted : {true, false}) {
     SCOPED_TRACE(isUserDeleted);
@@ -557,7 +562,7 @@ TEST_P(AssemblyTest, anUndoneAndRedoneComponentHasItsPart) {
   design->addRoot(Component::make(design, root(DocumentMgr::get()->openForReference(path("part"), status, nullptr))),
                   "component");
   history->commit();
-  if (GetParam().copies) std::filesystem::rename(file("part"), file("away"));  // The copy is enough.
+  if (GetParam().copies) std::filesystem::rename(file("part"), file("away"));  // the copy of the part is enough
   for (int step = 0; step < 2; ++step) {
     history->undo();
     history->redo();
@@ -592,11 +597,11 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   EXPECT_EQ(shown()->segment()->document(), before);
   part->releaseLock(L"window");
   top->close();
-  EXPECT_TRUE(open("top")->asset(0u)->close());  // with the last use of its part
+  EXPECT_TRUE(open("top")->asset(0u)->close());  // the top closes with the last use of its part
 }
 
-// A part is taken out again, in whatever way, and its file changes, or only its window. From then on everybody sees the
-// file, no save writes what was given up, and an undo has a part to show.
+// A part is taken out in one of several ways. Then its file changes, or only its window. From then on everybody sees
+// the file, no save writes what was given up, and an undo has a part to show.
 TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
   const auto shown = [](const StrongRef<Component>& component) {
     if (!component || !component->part()) return std::wstring(L"nothing");
@@ -720,7 +725,7 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
       design->addRoot(Component::make(design, root(documents[part])), "component");
       history->commit();
     };
-    insert(/*part*/ 2, /*into*/ 0);  // the wrong way round
+    insert(/*part*/ 2, /*into*/ 0);  // puts the documents into each other the wrong way round
     documents[0]->transactionMgr()->undo();
     if (inRing) {
       insert(/*part*/ 1, /*into*/ 2);
@@ -729,7 +734,7 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
     insert(/*part*/ 0, /*into*/ 1);
     if (!inRing) {
       insert(/*part*/ 1, /*into*/ 2);
-      root(documents[2])->segment()->removeRoot("component");  // outside any transaction
+      root(documents[2])->segment()->removeRoot("component");  // this change is outside any transaction
       documents[1]->stopTransacting();
     }
     root(documents[1])->segment()->removeRoot("component");
@@ -738,7 +743,8 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
   }
 }
 
-// The history of the part holds the top open. The box leads to the part by another asset than the one that is used.
+// The history of the part keeps the top open. The box leads to the part by another asset than the one that the others
+// use.
 TEST_P(AssemblyTest, documentsCloseThatWerePutIntoEachOtherThroughDifferentAssets) {
   std::map<std::string, Document*> documents;
   for (const char* const name : {"part", "box", "sub", "top"}) {
@@ -759,7 +765,8 @@ TEST_P(AssemblyTest, documentsCloseThatWerePutIntoEachOtherThroughDifferentAsset
   EXPECT_EQ(openFiles(), "");
 }
 
-// Only the history of the assembly has kept the part open. It closes with the next tasks, unless the user opens it.
+// Only the history of the assembly has kept the part open. The part closes with the next tasks, unless the user opens
+// it.
 TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
   for (const char* const name : {"part", "top"}) make(name);
   Document* const top = open("top");
@@ -809,8 +816,8 @@ TEST_P(AssemblyTest, aPartStaysForWhoeverOpensItBeforeItsClose) {
   }
 }
 
-// Each has a lock on it as long as it has a component or may get that back. Meanwhile the UI thread changes the part,
-// marks it, and opens, asks and closes an assembly that shows theirs.
+// Each assembly keeps the part open as long as it has a component of the part, or may get one back. Meanwhile the UI
+// thread changes and marks the part, and opens, asks and closes an assembly that shows the workers' assemblies.
 TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
   const auto insert = [](const Document* document, const std::string& name, const StrongRef<Node>& body) {
     Segment* const design = document->asset(0u)->segment(SegmentType::eDesign);
@@ -896,7 +903,7 @@ TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
   EXPECT_EQ(openFiles(), files("parts/*bolt elsewhere/top"));
 }
 
-// A name is looked for beside the assembly only.
+// The file of a link without a path is looked for only beside the assembly.
 TEST_P(AssemblyTest, aLinkByNameToAFileElsewhereGetsAPath) {
   make("bolt");
   make("nut");
@@ -967,7 +974,8 @@ TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
 
   std::filesystem::rename(folder() / "old", folder() / "new");
   top = open("new/top");
-  open("new/bolt")->addLock(L"test");  // It has the identity of the copy, but is not what the reference means.
+  // This document has the same identity as the copy, but the reference leads to the copy.
+  open("new/bolt")->addLock(L"test");
   const auto referenced = [&] { return root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(); };
   EXPECT_EQ(referenced(), bolt().target());
   top->transactionMgr()->start(L"Forget", L"", Change::eIdentified, L"", L"");
@@ -1071,7 +1079,7 @@ TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
     EXPECT_EQ(openFiles(), "");
   }
 
-  // It has closed again before anybody loaded its entities.
+  // The bolt is opened and closed again before anybody has loaded its entities.
   Status status;
   Document* const top = open("top");
   root(top);
@@ -1083,7 +1091,7 @@ TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
 }
 
 TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
-  const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
+  const ReferenceSpecificVersionSwitch copies(false);  // copies can't be edited
   Document* bolt = create("bolt");
   root(bolt)->segment()->addRoot(Node::make(root(bolt)->segment()), "thread");
   save(bolt);
@@ -1114,7 +1122,7 @@ TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
   bolt->transactionMgr()->start(L"Delete");
   root(bolt)->segment()->removeRoot("thread");
   bolt->transactionMgr()->commit();
-  for (int round = 0; round < 2; ++round) {  // The first save writes a reference that was read during the deletion.
+  for (int round = 0; round < 2; ++round) {  // the first save writes a reference that was read during the deletion
     top = open("top");
     EXPECT_EQ(root(top)->child(), nullptr);
     save(top);
@@ -1204,7 +1212,7 @@ TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
   EXPECT_TRUE(changes(bolt, EChangeType::eSmudge));
   top->close();
   if (!isCopy) return;
-  Document* const opened = open("_XRef_/bolt");  // as a user may from a list of recent files
+  Document* const opened = open("_XRef_/bolt");  // a user may open the copy from a list of recent files
   EXPECT_FALSE(changes(opened, EChangeType::eDirty));
   opened->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_FALSE(opened->save(alone));
@@ -1229,7 +1237,7 @@ TEST_P(AssemblyTest, noSaveReplacesAFileThatTheDocumentReferences) {
   EXPECT_TRUE(saveOver(path("new"), 2) && saveOver(path("new"), 2) && top->close());
   EXPECT_EQ(tree(open("new")), "top(sub(bolt))");
 
-  struct Application : IDocMgmtHandler, DocumentEventSite {  // gives the path when it is asked, or even later
+  struct Application : IDocMgmtHandler, DocumentEventSite {  // sets the path when it is asked, or even later
     EDocMgmtOpCode onSavingFirstTime(const Documents& documents) override {
       return isLate || (*documents.begin())->path(path) ? eProceed : eCancel;
     }
@@ -1272,7 +1280,7 @@ TEST_P(AssemblyTest, aPartThatIsReplacedWhileItIsHalfOpenIsReadAsItWas) {
   rename("screw", L"screw");
   Status status;
   Document* const top = DocumentMgr::get()->open(path("top"), status, nullptr);
-  std::filesystem::rename(file("screw"), partOf(top)->absolutePath());  // as a second instance does
+  std::filesystem::rename(file("screw"), partOf(top)->absolutePath());  // a second instance of the program may do this
   root(top);
   EXPECT_EQ(tree(top), "top(bolt)");
 }
@@ -1288,7 +1296,8 @@ TEST_P(AssemblyTest, linksFollowTheDocumentThatReplacesTheirTarget) {
   const TopLevelDocumentBeingReplaced replaced(old);
   const Document* const successor = open("new");
   const Document* const target = onlyLink(partOf(successor))->toDocument();
-  EXPECT_EQ(target, GetParam().copies ? nullptr : successor);  // With copies the link means that of the old file.
+  // With copies, the link leads to the document of the old file.
+  EXPECT_EQ(target, GetParam().copies ? nullptr : successor);
 }
 
 TEST_P(AssemblyTest, aPartThatItsAssemblyReplacesStaysItsPart) {
@@ -1420,7 +1429,7 @@ private:
   void assetFullyInitialized(AssetEvent*) override { hear("loaded"); }
 
   const std::string m_event;
-  std::function<void()> m_action;  // runs once
+  std::function<void()> m_action;  // runs only once
 };
 
 TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
@@ -1595,7 +1604,8 @@ TEST_P(AssemblyTest, aComponentThatAnUndoHasBroughtBackFollowsItsLinkAsLongAsItW
   top->close();
   top = open("top");
   design = root(top)->segment();
-  Document* const other = DocumentMgr::get()->open(path("other"), status);  // its part isn't loaded yet
+  // The part of this document isn't loaded yet.
+  Document* const other = DocumentMgr::get()->open(path("other"), status);
   top->transactionMgr()->start(L"Delete");
   design->removeRoot("component");
   top->transactionMgr()->commit();
@@ -1626,7 +1636,7 @@ TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
   save(top);
 }
 
-// The link stays where it was led, since another asset uses it.
+// Another asset uses the link, too. So the link stays where it was led.
 TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
@@ -1653,7 +1663,7 @@ TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
   }
 }
 
-// What a derived link leads to is opened at the first use, so nothing but the link tells the part.
+// The target of a derived link is opened only at its first use, so nothing but the link names the part.
 TEST_P(AssemblyTest, aDerivedComponentFollowsItsLinkAlsoAfterAnUndo) {
   for (const char* const name : {"bolt", "top"}) make(name);
   std::filesystem::copy_file(file("bolt"), file("screw"));
@@ -1742,7 +1752,7 @@ TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
 
 // A save writes a reference as null while the file of the part lacks its target.
 TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
-  const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
+  const ReferenceSpecificVersionSwitch copies(false);  // copies can't be edited
   const auto watcher = [](const Document* document) {
     return StrongRef<EntityTests::Watcher>(root(document, "watcher")).target();
   };
@@ -1756,7 +1766,7 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
       Document* const bolt = partOf(top);
       Segment* const segment = root(bolt)->segment();
       segment->addRoot(Node::make(segment), "computed");
-      bolt->asset(0u)->markSmudge();  // No save of its users writes that.
+      bolt->asset(0u)->markSmudge();  // a save of the documents that use the bolt doesn't write this
       if (kind != eObserver) root(top)->setValue("computed", new PassiveRef<Entity>(segment->rootEntity("computed")));
       save(top);
       EXPECT_FALSE(top->isDirty(/*askAdapters*/ false));
@@ -1796,7 +1806,8 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
     }
 }
 
-// The change of the part marks the assembly, whose receiver removes the last reference to the part.
+// The change of the part marks the assembly. A receiver of that event removes the assembly's last reference to the
+// part.
 TEST_P(AssemblyTest, aPartStaysOpenWhileItsChangeIsTold) {
   const ReferenceSpecificVersionSwitch copies(false);
   make("bolt");
@@ -1833,7 +1844,7 @@ TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
   EXPECT_FALSE(open("top")->asset(0u)->xAssetRef(0u)->needAudit());
 }
 
-// What refers to an earlier state has to hear of the change.
+// Assets that refer to an earlier state of the part have to hear of the change.
 TEST_P(AssemblyTest, noTwoSavedStatesOfAPartPassForOne) {
   make("bolt");
   Document* const bolt = open("bolt");

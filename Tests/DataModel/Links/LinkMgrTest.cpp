@@ -1,4 +1,4 @@
-// Making, finding and resolving links, and what they hear of their targets.
+// Making, finding and resolving links, and what links hear of their targets.
 #include "DataModel/Links/Impl/VersionAnswers.h"
 #include "DataModel/Links/LinkInfoExtensionData.h"
 #include "DataModel/Links/LinkMgrEventSource.h"
@@ -21,7 +21,7 @@
 
 namespace Qv {
 namespace {
-// Without such an object no link counts as out of date.
+// Without an object of this kind, no link counts as out of date.
 class OnlineForLinks : public IOfflineFileStatus {
 public:
   ~OnlineForLinks() override = default;
@@ -61,7 +61,7 @@ TEST_F(LinkMgrTest, aNameBelongsToOneFileUntilItsLastUseGoes) {
   const auto kept = link(L"kept", "bolt");
   links->updateLinkName(link(L"renamed", "bolt"), L"kept");
   EXPECT_TRUE(links->removeLink(L"kept", /*removeAll*/ false));
-  EXPECT_NE(links->linkInfo(L"kept"), nullptr);  // it has the uses of both
+  EXPECT_NE(links->linkInfo(L"kept"), nullptr);  // the link has the uses of both
 }
 
 TEST_F(LinkMgrTest, aWayLeadsToTheOriginalAndNotToItsCopy) {
@@ -151,7 +151,7 @@ TEST_F(LinkMgrTest, aSaveOfTheOriginalPutsLinksToItsCopyOutOfDate) {
   EXPECT_TRUE(LinkUtility::isSourceDocIndirectlyOOD(onlyLink(top), /*includeTransient*/ false));
   Document* const later = create("later");
   use(later, "bolt");
-  EXPECT_FALSE(onlyLink(later)->isLatestVersion());  // It shares the open copy.
+  EXPECT_FALSE(onlyLink(later)->isLatestVersion());  // this link shares the open copy
 }
 
 TEST_F(LinkMgrTest, theTimeStampTellsOfChangesBetweenSessions) {
@@ -196,15 +196,15 @@ TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
   const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut"), pin = link(L"pin", "parts/nut");
   Status status;
   for (const auto& [part, expected] : {std::pair("parts/nut", nut), {"bolt", bolt}, {"pin", pin}}) {
-    // By now the link rests, since nothing that was open before was its target.
+    // By now the link is not asked any more, since no document that was open before was its target.
     if (expected == pin) pin->resolvedToPath(LinkUtility::expectedFileForReference(path("pin")));
-    EXPECT_EQ(links->linkInfo(open(part)), nullptr);  // The links lead to the copies.
+    EXPECT_EQ(links->linkInfo(open(part)), nullptr);  // the links lead to the copies
     const Document* const copy = DocumentMgr::get()->openForReference(path(part), status, nullptr);
     EXPECT_EQ(links->linkInfo(copy), expected) << part;
   }
 }
 
-// Another program has saved the document with a link of its own since it was opened here.
+// Since the document was opened here, another program has saved it with a link of its own.
 TEST_F(LinkMgrTest, theLinksOfAnotherProgramAreNotOverwritten) {
   save(top);
   std::filesystem::copy_file(file("top"), file("other"));
@@ -305,7 +305,7 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
   top = open("top");
   EXPECT_EQ(openFiles(), "_XRef_/mine top");
 
-  Document* const mine = open("mine");  // a new link of that name leads nowhere else either
+  Document* const mine = open("mine");  // a new link of that name leads to the same document, too
   std::wstring name = L"part";
   root(top, "bolt")->child({});
   top->asset(0u)->removeAssetRef(name);
@@ -316,7 +316,7 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
   EXPECT_EQ(openFiles(), "_XRef_/mine top");
 }
 
-// The part has been replaced by a version in which the id of its root belongs to an entity of another class.
+// A newer version has replaced the part. In that version, the id of the old root belongs to an entity of another class.
 class LinkFormTest : public LinkMgrTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(, LinkFormTest, testing::Bool());
 
@@ -355,7 +355,7 @@ TEST_F(LinkMgrTest, commands) {
   const struct {
     std::wstring line;
     int code;
-    std::wstring answer;  // a part of it
+    std::wstring answer;  // a part of the message
     std::wstring stored;  // what the file holds after the next save
   } cases[] = {
       {L"Create nut", 1, L"Please specify a link name and path", L"bolt:bolt.design "},
@@ -395,7 +395,7 @@ TEST_F(LinkMgrTest, removingAllLinksLeavesNoReferenceWithoutOne) {
   use(top, "parts/nut");
   root(top)->setValue("bolt", new PassiveRef<Entity>(root(partOf(partOf(top))).target()));
   save(top);
-  EXPECT_EQ(links->numLinks(), 3u);  // One is indirect.
+  EXPECT_EQ(links->numLinks(), 3u);  // one of the links is indirect
   for (const std::string part : {"sub", "parts/nut"}) root(top, part)->child({});
   EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(L"LinkMgr.RemoveAll").code, 0);
   EXPECT_EQ(top->asset(0u)->refdAssets(), 0u);
@@ -412,7 +412,7 @@ TEST(LinkInfoExtensionData, travelsAsText) {
   EXPECT_THROW(LinkInfoExtensionData("{}").targetDocSessionId(), std::invalid_argument);
 }
 
-// As one is when a save was killed that had written it, but not yet the assembly.
+// A save has left such a copy when it was killed before it wrote the assembly.
 TEST_F(LinkMgrTest, ACopyThatWasSavedInAContextFindsItsPartsAlsoOnItsOwn) {
   make("bolt");
   make("sub", {"bolt"});

@@ -92,7 +92,7 @@ TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {
   EXPECT_EQ(LinkUtility::originalFilePath(copy), original);
   EXPECT_EQ(LinkUtility::getXrefFileByLocalVersion(original, 7, L"", /*cloud*/ true), copies + L"part_LV7.ovx");
   const auto time = std::filesystem::last_write_time(copy);
-  save(part);  // The application has not counted a new local version.
+  save(part);  // the application has not counted a new local version
   ASSERT_TRUE(LinkUtility::redirectFileForReference(original, copy, L""));
   EXPECT_TRUE(std::filesystem::last_write_time(copy) == time);
 

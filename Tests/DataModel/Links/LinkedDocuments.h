@@ -1,6 +1,6 @@
 #pragma once
-// Designs in a temporary folder that reference each other. Each has a root "root" with its name, and for each design
-// that it uses a link and a root with that design's name, whose child is that design's root.
+// Designs in a temporary folder that reference each other. Each has a root "root" with the design's name. For each part
+// that it uses, it has a link and a root with the part's name. That root owns the part's root.
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "Tests/DataModel/Documents.h"
@@ -16,21 +16,21 @@ protected:
   using Node = EntityTests::Node;
   using Names = std::vector<std::string>;
 
-  // Names lead from the folder, and have no extension.
+  // Names are paths from the folder, without the extension.
   std::filesystem::path file(const std::string& name) const { return m_folder.path() / (name + ".design"); }
   std::wstring path(const std::string& name) const { return file(name).wstring(); }
   const std::filesystem::path& folder() const { return m_folder.path(); }
 
-  Document* create(const std::string& name) const;  // It has its path, but no file yet.
+  Document* create(const std::string& name) const;  // the document has its path, but no file yet
   void use(Document*, const std::string& part, ELinkType = ELinkType::eRequired,
            EPathType = EPathType::eRelative) const;
   void make(const std::string& name, const Names& parts = {}, ELinkType = ELinkType::eRequired,
-            EPathType = EPathType::eRelative) const;                     // Saved and closed.
-  Document* open(const std::string& name) const;                         // With its entities.
-  static void save(Document*);                                           // Whether it has changed or not.
-  void rename(const std::string& name, const std::wstring& text) const;  // Changes the root of the saved design.
+            EPathType = EPathType::eRelative) const;  // makes the design, saves it and closes it
+  Document* open(const std::string& name) const;      // also loads the entities
+  static void save(Document*);                        // saves the document even if it has not changed
+  void rename(const std::string& name, const std::wstring& text) const;  // changes the root of the saved design
 
-  static StrongRef<Node> root(const Document*, const std::string& name = "root");  // Loads the entities if need be.
+  static StrongRef<Node> root(const Document*, const std::string& name = "root");  // loads the entities if need be
   static Document* partOf(const Document* document, unsigned index = 0) {
     return document->asset(0u)->refdAsset(index)->document();
   }
@@ -41,8 +41,9 @@ protected:
       names += (names.empty() ? "" : " ") + std::filesystem::path(document->path()).stem().string();
     return names;
   }
-  static std::string tree(const Document*);  // "top(sub(bolt) ?)": what the entities reach; "?" waits for its target.
-  std::string openFiles() const;             // In the order of their registration.
+  // What the entities reach, as in "top(sub(bolt) ?)". A "?" is a reference whose target is missing.
+  static std::string tree(const Document*);
+  std::string openFiles() const;  // in the order in which they were registered
   static std::shared_ptr<LinkInfo> onlyLink(const Document*);
 
 private:

@@ -1,4 +1,4 @@
-// Values of every kind go through a stream of each form: written, read into an empty object and written again.
+// Values of every kind are written to a stream of each form, read into an empty object, and written again.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/NestedMember.h"
@@ -34,7 +34,7 @@ struct Inner {
   }
 };
 
-// One field of each kind. The implementation object holds the last ones.
+// One field of each kind. The last ones lie in the implementation object.
 struct Everything {
   bool flag = false;
   char i8 = 0;
@@ -125,7 +125,7 @@ struct Everything {
   }
 };
 
-// What the visitors of segments do with members. The binary ones mostly go the direct way.
+// Three ways in which the visitors of segments write members. The binary visitors mostly go the direct way.
 enum EForm { eDirect, eVisited, eXml };
 constexpr EForm forms[] = {eDirect, eVisited, eXml};
 
@@ -277,7 +277,7 @@ TEST_F(MemberTypesTest, ValuesOfEveryKindComeBack) {
       SCOPED_TRACE(c.name + std::to_string(form));
       const std::string bytes = write(original, form);
       Everything copy;
-      fillOdd(copy, true);  // what was there before must be gone
+      fillOdd(copy, true);  // the read has to replace what was there before
       ASSERT_TRUE(read(copy, bytes, form).isOk());
       EXPECT_TRUE(write(copy, form) == bytes);
       EXPECT_TRUE(write(copy, eDirect) == write(original, eDirect));
@@ -285,7 +285,7 @@ TEST_F(MemberTypesTest, ValuesOfEveryKindComeBack) {
   }
 }
 
-// A struct with one member; "size" sorts before "value".
+// A struct with a single member. "size" sorts before "value".
 template <class T>
 struct One {
   unsigned int size = 0;
@@ -352,7 +352,7 @@ TEST_F(MemberTypesTest, NestedStructsTakeNeitherTheStackNorTheMemory) {
   EXPECT_EQ(counted.size, 0u);
 }
 
-// A reader would meet this array before the count that it must agree with.
+// A reader would meet this array before the count that the array must agree with.
 struct LateCount {
   int* points = nullptr;
   unsigned int size = 0;
@@ -416,7 +416,7 @@ TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
     }
   }
 
-  const std::string large = u32({0, 0x100001});  // of elements that take no byte
+  const std::string large = u32({0, 0x100001});  // a count of elements that take no byte each
   One<std::vector<Nothing>> value;
   EXPECT_TRUE(read(value, large, eDirect).isError());
   const auto set = [](const wchar_t* parameter) {
@@ -427,7 +427,7 @@ TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
   const std::wstring text = L"Allow loading of designs, which has collection size beyond 33M ";
   for (const wchar_t* const on : {L"/true", L"true", L""}) EXPECT_EQ(set(on), text + L"Enabled");
   EXPECT_TRUE(read(value, large, eDirect).isOk());
-  for (const wchar_t* const off : {L"/false", L"True"}) {  // any text but "true" switches it off
+  for (const wchar_t* const off : {L"/false", L"True"}) {  // any text except "true" switches the option off
     set(L"true");
     EXPECT_EQ(set(off), text + L"Disabled");
   }

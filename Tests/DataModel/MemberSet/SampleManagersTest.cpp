@@ -31,7 +31,8 @@ TEST_F(SampleManagersTest, AnUndoneDismissalLeadsBackToTheManager) {
 
 TEST_F(SampleManagersTest, AnEmployeeWhoCannotBeReachedCanBeDismissed) {
   const StrongRef<Manager> manager = Manager::make(segment, L"Ann", "1", false, 50, Date(), 1, L"", {});
-  JSONSetMembersVisitor visitor(manager.target(), R"({"manages":[null]})");  // so reads one whose document isn't open
+  // A reference whose document isn't open is read like this.
+  JSONSetMembersVisitor visitor(manager.target(), R"({"manages":[null]})");
   ASSERT_TRUE(visitor.makeReady() && visitor.setMembers() == 1);
   manager->removeManages(0u);
   EXPECT_TRUE(manager->manages().empty());

@@ -1,4 +1,4 @@
-// The sample classes in a segment: their states come back, and visitors find their way through them.
+// The sample classes in a segment. Their states come back, and visitors walk over them.
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/MockEntity.h"
@@ -85,7 +85,7 @@ TEST_F(SamplesTest, StatesComeBack) {
          person->friendsTelsToChange() = {{L"x", 1}, {L"x", 2}};
          person->telsToChange() = {7};
          person->connectSimplePersonsToChange()[person] = person;
-         person->isHappyJustNow(false);  // not stored in files, but undone
+         person->isHappyJustNow(false);  // files don't store this member, but an undo restores it
          person->bestFriend(person);
          person->memo({L"memo", Date(1, 2, 3)});
        }},
@@ -150,7 +150,7 @@ TEST_F(SamplesTest, OneThreadFillsAMemberSet) {
 TEST_F(SamplesTest, ReachableAndLeakedEntities) {
   const StrongRef<Manager> root = makeManager();
   StrongRef<Manager> last = root;
-  std::vector<StrongRef<Manager>> chain;  // as long as a recursive walk could not bear
+  std::vector<StrongRef<Manager>> chain;  // so long that a recursive walk would overflow the stack
   for (int i = 0; i < 30000; ++i) chain.push_back(last = makeManager(last));
   const StrongRef<EmployeeNode> leaked = EmployeeNode::make(segment, root);
   Segment* const otherSegment = Segment::makeTransientStandalone("other");
@@ -164,7 +164,7 @@ TEST_F(SamplesTest, ReachableAndLeakedEntities) {
     visitor.calculateResults(true);
     EXPECT_TRUE(visitor.visitorStatus().isOk());
     const ReachableEntitiesVisitor::Entities& reachable = visitor.reachableEntities();
-    EXPECT_EQ(reachable.size(), chain.size() + 2);  // the root, and the other segment's
+    EXPECT_EQ(reachable.size(), chain.size() + 2);  // two more: the root, and the entity of the other segment
     EXPECT_TRUE(std::ranges::all_of(chain, [&](const auto& manager) { return reachable.contains(manager); }));
     EXPECT_TRUE(reachable.contains(other) && !reachable.contains(leaked));
     EXPECT_EQ(std::set<StrongRef<Entity>>(visitor.leakedEntities()), std::set<StrongRef<Entity>>{leaked});
@@ -206,7 +206,7 @@ TEST_F(SamplesTest, ValuesInMapsAndPayRaises) {
   EXPECT_EQ(visit("age"), "");
 
   const StrongRef<Student> student = Student::make(segment, L"Sam", "4", true, 20, 'A', 1, 1, 1, 1, 1, 1, 1, 1, 1);
-  int infos = 0;  // of a derived type
+  int infos = 0;  // the values of a derived type
   SetMapVisitorWithLambda ofBase(
       student, "studentInfo", PersonInfo::s_metaType(),
       [](void*, MemberMetaType*, const VisitorContext&) { return true; },

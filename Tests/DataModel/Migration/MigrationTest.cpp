@@ -1,4 +1,4 @@
-// An old file is converted once, completely, and never half.
+// An old file is converted once, and completely or not at all.
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
@@ -51,7 +51,7 @@ struct GaugeHelper : MigrationHelper {
   std::list<Date> dates;
 };
 
-// Version 0 stored tens, owned a spare gauge and had more raises. The conversion leaves a digit for each migrator.
+// Version 0 stored tens, owned a spare gauge and had more raises. Each migrator leaves a digit in the converted value.
 class Gauge : public Entity {
   QV_ENTITY_CLASS(Gauge)
   QV_MIGRATION_HELPER(GaugeHelper)
@@ -109,7 +109,8 @@ void Gauge::initializeMemberSet(std::uint32_t version, MemberSet* set) {
 // What the migrators of the running test do after their work.
 std::function<void(Migrator&)> g_afterWork;
 
-// Each adds the old tens at its own digit, so the value tells who ran how often, and that the helper was still there.
+// A migrator that adds the old tens to the value at its own digit. So the value tells which migrators have run, how
+// often, and that the helper was still there.
 template <class Family, const char* name, int digit>
 class Adding : public Family {
 public:
@@ -142,7 +143,7 @@ protected:
     MultiThreadOptionGroup::multiThreadLoad(true);
   }
 
-  // In a module that older files don't know.
+  // Declares the migrators in a module that older files don't know.
   void declareMigrators(unsigned ofDocument = 1) {
     m_design.appendSegmentMigrator("segment", 1, "", "", "Gauges");
     m_assetType.appendAssetMigrator("asset", 1, "", "", "Gauges");
@@ -158,7 +159,7 @@ protected:
     return design(document, asset)->rootEntity("0");
   }
 
-  // Two assets, each filled in the same way.
+  // Saves a document of two assets, both filled by the function.
   void writeFile(const std::function<void(Segment*)>& fill) {
     Status status;
     Document* const document = DocumentMgr::get()->create(&m_assetType, status, L"");
@@ -168,7 +169,7 @@ protected:
     ASSERT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
     closeAll();
   }
-  // A hundred gauges with their spares, enough for several threads.
+  // Saves a hundred old gauges with their spares, which is enough work for several threads.
   void writeOldGauges() {
     MigrationDebugHelper old;
     old.changeMetaTypeVersion(Gauge::s_metaType(), 0);
@@ -197,7 +198,7 @@ protected:
     EXPECT_FALSE(status.isError()) << ToHString(status.toString());
     return document;
   }
-  // The delayed and the document's migrators are still to come.
+  // Loads the segments and converts them only halfway: the delayed migrators and the document's migrator have not run.
   Document* loadHalf() {
     Status status;
     DocumentOpener({path()}, {path()}, /*forReference*/ false).open(status, DocumentOpener::eLoadSegments, true);
@@ -215,7 +216,7 @@ protected:
                                              nullptr);
     return status;
   }
-  // No asset is marked: the migration has to see to what is written.
+  // Marks only the document and no asset. The migration has to see to it that all changes are written.
   static bool save(Document* document) {
     Status status;
     document->markDirty(/*newVersion*/ true);
@@ -242,7 +243,7 @@ protected:
   SegmentType m_zor{&m_assetType, SegmentType::eZOR, /*transacting*/ true};
 };
 
-// A stream of the second asset's design segment.
+// Changes a stream of the second asset's design segment in the file.
 void MigrationTest::patch(const wchar_t* partName, const std::function<void(std::string&)>& change) const {
   Status status;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(path(), status);
@@ -319,7 +320,7 @@ TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
       ASSERT_TRUE(save(document));
       for (const unsigned asset : {0, 1}) {
         EXPECT_EQ(gauge(document, asset)->value(), 11111);
-        EXPECT_EQ(design(document, asset)->entities(), 100u);  // the spares went with the helpers
+        EXPECT_EQ(design(document, asset)->entities(), 100u);  // the spares were deleted with the helpers
       }
       closeAll();
 
@@ -426,7 +427,7 @@ TEST_F(MigrationTest, AnAssetThatLoadsInsideATransactionStaysMigrated) {
     const JSONNode properties = document->getPropertiesData();
     EXPECT_TRUE(properties == JSONNode(R"({"segment":"segment","asset":"asset","delayed":"delayed"})"));
     EXPECT_EQ(document->getComponentReferenceData().stringify(false), R"(["segment","asset","delayed"])");
-    EXPECT_EQ(design(document, 1)->entities(), 100u);  // the document migrator that didn't run holds none
+    EXPECT_EQ(design(document, 1)->entities(), 100u);  // the document migrator that didn't run keeps no entity alive
     ASSERT_TRUE(save(document));
     closeAll();
     document = load();
@@ -453,7 +454,7 @@ TEST_F(MigrationTest, AMigratorThatThrowsLeavesTheFileAsItWas) {
     EXPECT_EQ(bytes(), old);
 
     Status again;
-    if (failing == "segment" || failing == "asset") {  // nothing is left of the load, and it can be tried again
+    if (failing == "segment" || failing == "asset") {  // nothing is left of the failed load, so it can be tried again
       EXPECT_EQ(design(document)->entities() + design(document, 1)->entities(), 0u);
       document->loadAllPersistedSegments(again);
       EXPECT_EQ(gauge(document)->value(), 11111);
@@ -479,7 +480,7 @@ TEST_F(MigrationTest, AMigratorThatIsNotRegisteredIsReported) {
   EXPECT_NE(texts[0].find(L"No migrator is registered as forgotten"), std::wstring::npos);
 }
 
-// The file says that all four have run, and no entity was of an old version then.
+// The file says that all four migrators have run, and no entity was of an old version then.
 TEST_F(MigrationTest, WhatAnOlderProgramHasAddedGoesToAllButTheDocumentsMigrator) {
   declareMigrators();
   writeOldGauges();
@@ -539,8 +540,8 @@ TEST_F(MigrationTest, InARescuedFileOnlyWhatHasFailedRunsAgain) {
   }
 }
 
-// The first asset has its current members by then, but not what the document migrator makes of the old ones. The second
-// one is damaged, or its add-in is missing.
+// At that moment the first asset has its current members, but lacks what the document migrator makes of the old ones.
+// The second asset is damaged, or its add-in is missing.
 TEST_F(MigrationTest, AnAssetThatCannotBeConvertedKeepsTheOthersFromBeingSavedHalfConverted) {
   const std::pair<const wchar_t*, std::function<void(std::string&)>> faults[] = {
       {L"BulkStream.dat", [](std::string& bytes) { bytes += "more"; }},
@@ -581,7 +582,8 @@ TEST_F(MigrationTest, AutoSaveWaitsUntilTheMigrationHasEnded) {
   AutoSaveController::setDisabledInServiceContext(true);
 }
 
-// A backup is recovered in the place of the file, and a copied asset is saved with the document that has got it.
+// A backup takes the place of the file when it is recovered, and a copied asset is saved with the document that gets
+// it.
 TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
   writeOldGauges();
   const std::string old = bytes();
@@ -620,7 +622,7 @@ TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
   EXPECT_TRUE(bytes() == old);
 }
 
-// An older program has been killed.
+// The backup was left by an older program that was killed.
 TEST_F(MigrationTest, NoRecoveryPassesOverAMigrationThatFails) {
   const Backups backups;
   AutoSaveController* const controller = AutoSaveController::get();
@@ -691,7 +693,7 @@ TEST_F(MigrationTest, APasteIntoAnOldFileIsUndoneWithoutItsMigration) {
   EXPECT_EQ(gauge(document)->value(), 11111);
 }
 
-// The paste finds the classes of today, although the asset is still migrating.
+// The paste finds the current classes, although the asset is still migrating.
 TEST_F(MigrationTest, AMigratorCanCopyAndPaste) {
   writeOldGauges();
   declareMigrators();
@@ -756,7 +758,7 @@ TEST_F(MigrationTest, AnOlderProgramKeepsTheNumbersOfANewerFile) {
   load();
 }
 
-// No class and no asset is older, so nothing but the migration tells the save what to write.
+// No class and no asset is older. So only the migration tells the save what to write.
 TEST_F(MigrationTest, WhatAMigratorAloneHasChangedIsSaved) {
   const auto change = [](Segment* segment) { StrongRef<Gauge>(segment->rootEntity("0"))->value(7); };
   for (const bool ofDocument : {false, true}) {
@@ -820,7 +822,7 @@ TEST_F(MigrationTest, ValuesAreConvertedWhereverTheyLie) {
   }
 }
 
-// The dates that were read are gone with the helper by then.
+// The dates that were read have gone with the helper by then.
 TEST_F(MigrationTest, TheHookAfterALoadFindsValuesWhereTheConversionHasPutThem) {
   {
     MigrationDebugHelper old;
@@ -839,7 +841,7 @@ TEST_F(MigrationTest, TheHookAfterALoadFindsValuesWhereTheConversionHasPutThem) 
   EXPECT_EQ(loaded->datesByYear.at(2000).postAssetLoadCount(), 1);
 }
 
-// Asks for what the migrator of the raises was given, while that still has it.
+// Counts the values that the migrator of the raises was given, while that migrator still has them.
 class RaiseCounter : public AssetMigrator {
 public:
   static inline std::atomic<int> s_wages = 0;
@@ -863,7 +865,7 @@ TEST_F(MigrationTest, AMigratorGetsOnlyValuesThatAreStillThere) {
       };
       const StrongRef<Gauge> gauge = Gauge::make(segment), spare = Gauge::make(segment);
       gauge->raises = {raiseOf(1)};
-      spare->raises = {raiseOf(10)};  // its only owner is a dropped member
+      spare->raises = {raiseOf(10)};  // the only owner of the spare is a member that the class has lost
       gauge->raisesByYear[2001] = raiseOf(100);
       gauge->migrationHelper()->dropped = spare->migrationHelper()->dropped = {raiseOf(1000)};
       gauge->migrationHelper()->spare = spare;
@@ -881,9 +883,9 @@ TEST_F(MigrationTest, AMigratorGetsOnlyValuesThatAreStillThere) {
   EXPECT_FALSE(gauge(document)->raises[0].migrationHelper());
 }
 
-// Files that lie
+// Damaged files
 
-// It has lost its base EmployeeM, and has no helper for the members of that.
+// A class that has lost its base EmployeeM, and has no helper for the members of that base.
 class Orphan : public Entity {
   QV_ENTITY_CLASS(Orphan)
 
@@ -914,15 +916,16 @@ TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
     std::string type, base;
     bool opens;
   } cases[] = {
+      // PersonM is a part of the object, but its members don't follow in the record.
       {worker, idOf(StudentM::s_metaType()), false},
       {worker, worker, false},
-      {worker, idOf(PersonM::s_metaType()), false},  // a part, but not the one whose members follow
+      {worker, idOf(PersonM::s_metaType()), false},
       {worker, info, false},
       {info, idOf(RaiseM::s_metaType()), false},
       {info, info, false},
       {info, worker, false},
-      {worker, "00000000-0000-0000-0000-00000000DEAD", true},  // its members are passed over
-      {worker, idOf(EmployeeM::s_metaType()), true},           // no lie before has spoilt the truth
+      {worker, "00000000-0000-0000-0000-00000000DEAD", true},  // the members of an unknown base are skipped
+      {worker, idOf(EmployeeM::s_metaType()), true},           // the true base still works after all these wrong ones
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.type + " from " + one.base);
@@ -943,7 +946,7 @@ TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
   EXPECT_NE(status.toString().find(L"OrphanMetaType has no part for EmployeeMMetaType"), std::wstring::npos);
 }
 
-// An error, or a document; nothing stays in memory, and the file is only read.
+// The open either fails or gives a document. Nothing stays in memory, and the file is only read.
 TEST_F(MigrationTest, EachByteOfOldRecordsMayBeWrong) {
   m_assetType.appendAssetMigrator("StudentMAssetMigrator", 1, "", "", "");
   m_assetType.appendAssetMigrator("SimplePersonMAssetMigrator", 2, "", "", "");

@@ -1,5 +1,5 @@
-// Random histories of documents through three releases of an application, whose classes change, come and go. What each
-// release reads is what a model says.
+// Random histories of documents through three releases of an application, whose classes change, come and go. Each
+// release must read what a model says.
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
@@ -31,7 +31,7 @@
 
 namespace Qv::ReleasesTests {
 namespace {
-int g_release = 0;  // that the process plays
+int g_release = 0;  // the release that the process plays
 // Whether the class Gone is retired after release 0. Otherwise it is unknown, and a document migrator would never run.
 bool g_retires = false;
 
@@ -69,7 +69,7 @@ private:
   QV_MIGRATION_HELPER(NumberHelper)
 };
 
-// What all entities here have.
+// The base of all entities here.
 struct Thing {
   virtual ~Thing() = default;
   virtual std::string text() const = 0;
@@ -98,7 +98,7 @@ protected:                                                                      
 constexpr char ofSegment[] = "ReleasesSegment", ofAsset[] = "ReleasesAsset", delayed[] = "ReleasesDelayed",
                ofDocument[] = "ReleasesDocument";
 
-// Since release 1 its number has another name, and since release 2 a copy.
+// Since release 1 the label's number has another name, and since release 2 there is a copy of it.
 class Label : public Entity, public Thing {
   THING_CLASS(Label, Entity)
   QV_MIGRATION_HELPER(NumberHelper)
@@ -156,7 +156,7 @@ public:
     set->addNewMember("number", &number);                                           \
   }
 PLAIN_CLASS(OldPart, "part")
-PLAIN_CLASS(Gone, "gone")  // known in release 0 only
+PLAIN_CLASS(Gone, "gone")  // known only in release 0
 
 class Part : public Label {
   THING_CLASS(Part, Label)
@@ -177,13 +177,13 @@ void Part::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   migrationHelper().addNewMember(set, "number", &NumberHelper::number);
 }
 
-// One that was loaded is complete only when its peer is.
+// An entity that, after a load, is complete only when its peer is.
 class Late : public Entity, public Thing {
   THING_CLASS(Late, Entity)
 public:
   std::string text() const override { return (isReady ? "late " : "incomplete ") + std::to_string(number); }
   bool isReady = true;
-  static inline unsigned s_failsAfter = 0;  // 0: never
+  static inline unsigned s_failsAfter = 0;  // 0 means that it never fails
 
 private:
   bool onFinalizeInitialization() override {
@@ -211,7 +211,8 @@ void Late::initializeMemberSet(std::uint32_t, MemberSet* set) {
 
 // ---- releases ----
 
-// Begins while no document is open. The meta types are made anew, as in a process of that release.
+// The process plays this release until the end of the scope. No document may be open when it begins. The meta types are
+// made anew, as in a process of that release.
 class Release {
 public:
   Release(int release, const std::string& goneId) {
@@ -260,7 +261,7 @@ using Types =
                std::vector<std::string>, std::vector<std::wstring>, std::vector<Uuid>>;
 constexpr std::size_t types = std::tuple_size_v<Types>;
 
-// Calls with the name that a value of the type has here.
+// Calls the function with the name that each type of value has here.
 template <std::size_t i = 0, class Call>
 void forEachType(const Call& call) {
   call.template operator()<std::tuple_element_t<i, Types>>("v" + std::to_string(i));
@@ -346,7 +347,7 @@ std::vector<const Entity*> entitiesOf(const Segment* segment) {
   return all;
 }
 
-// With the names of all references, or as a copied entity and its clone have it in common.
+// Describes an entity with the names of all its references, or only what a copied entity and its clone have in common.
 std::string describe(const Entity* entity, bool withReferences) {
   const Thing& one = *thing(entity);
   std::string text = show(one.sizes);
@@ -382,7 +383,7 @@ Lines linesOf(const Asset* asset) {
   return lines;
 }
 
-// What the clone of an entity has to show, and of all that it owns.
+// What the clone of an entity and of all that it owns has to show.
 std::string describeCopied(const Entity* top, const Entity* cutOff, const Entity* asLabel) {
   std::vector<const Entity*> all{top};
   std::string text;
@@ -408,7 +409,7 @@ class SavesMigratedFiles : public IDocMgmtHandler {
   EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
 };
 
-using State = std::array<Lines, 2>;  // by asset; the first references the second
+using State = std::array<Lines, 2>;  // one for each asset; the first asset references the second
 
 struct Open {
   Document* document = nullptr;
@@ -507,7 +508,8 @@ Open& ReleasesTest::open(const std::wstring& path, const State& state) {
   return open;
 }
 
-// An add-in may fail at first. Only a document's migration has no second try.
+// Loads the document. An add-in may fail at first, and then the load is tried again. Only a document's migration has no
+// second try.
 void ReleasesTest::load(Open& open) {
   if (open.document->asset(0u)->fullyInitialized()) return;
   Status failure, status;
@@ -529,7 +531,7 @@ void ReleasesTest::change(Open& open, std::size_t asset) {
   Segment* const segment = design(open, asset);
   Maker maker{m_random, {nullptr}, {nullptr}};
   std::vector<Entity*> own;
-  // A reference to what a save leaves out would lead to another entity later.
+  // A save leaves some entities out. A reference to one of them would later lead to another entity.
   for (const std::size_t from : {asset, g_retires ? std::size_t(1) : asset})
     for (const Entity* const entity : entitiesOf(design(open, from)))
       if (thing(entity) && !dynamic_cast<const Gone*>(entity)) {
@@ -537,8 +539,9 @@ void ReleasesTest::change(Open& open, std::size_t asset) {
         if (from == asset) own.push_back(const_cast<Entity*>(entity));
       }
   Entity* const entity = any(own);
+  // Entities own only those with higher ids, so there is no circle.
   for (Entity* const other : own)
-    if (other->id() > entity->id()) maker.toOwn.push_back(other);  // so there is no circle
+    if (other->id() > entity->id()) maker.toOwn.push_back(other);
   const auto makeThing = [&]() -> StrongRef<Entity> {
     if (next(3) == 0) return Late::make(segment);
     if (next(2) == 0) return Label::make(segment);
@@ -622,7 +625,7 @@ void ReleasesTest::replay(Open& open, bool undoing) {
   from.pop_back();
 }
 
-// XML is for one release: it can't be converted.
+// XML files can't be converted, so they are used within one release only.
 void ReleasesTest::save(Open& open, bool underNewName) {
   log("save", open);
   const BinaryPersistenceSwitch binary(g_release < 2 || next(2) == 0);
@@ -635,7 +638,7 @@ void ReleasesTest::save(Open& open, bool underNewName) {
   }
   EXPECT_FALSE(status.isError()) << ToHString(status.toString());
   State& stored = m_files[open.path] = open.state;
-  for (const unsigned asset : {0, 1})  // no save changes what holds a class that is unknown here
+  for (const unsigned asset : {0, 1})  // no save changes an asset that holds a class which is unknown here
     if (isKept(open, asset)) stored[asset] = open.stored[asset];
   open.stored = stored;
   if (next(3) != 0) return;
@@ -645,7 +648,7 @@ void ReleasesTest::save(Open& open, bool underNewName) {
   m_files[copy] = stored;
 }
 
-// All documents close as in a crash, and this one comes back from its backup.
+// Closes all documents as a crash does, and brings this one back from its backup.
 void ReleasesTest::recover(Open& crashed) {
   log("crash with", crashed);
   bringBackupUpToDate(crashed.document);
@@ -693,7 +696,7 @@ void ReleasesTest::run(unsigned seed) {
   create_directories(m_project);
   m_files.clear();
   g_retires = seed % 2 == 0;
-  static int number = 0;  // a class stays retired
+  static int number = 0;  // a new number each time, since a class stays retired
   const std::string goneId = "ReleasesTest.Gone" + std::to_string(++number);
   for (const int release : {0, 1, 2}) {
     m_release.reset();

@@ -125,7 +125,7 @@ TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
   const std::filesystem::path ofOther = folder / "a (other version 1).ovx";
   savePackage(file, {{file.wstring(), L"asset", L"own", L""}});
   savePackage(ofOther, {{file.wstring(), L"asset", L"needed", L""},
-                        {(folder / "b.ovx").wstring(), L"asset", L"blob", L""}});  // Its folder isn't here.
+                        {(folder / "b.ovx").wstring(), L"asset", L"blob", L""}});  // the folder of this blob isn't here
   const auto left = [&] {
     std::set<std::string> names;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))

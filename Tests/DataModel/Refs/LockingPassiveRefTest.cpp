@@ -77,7 +77,7 @@ TEST_F(LockingPassiveRefTest, EachWaiterCounts) {
   EXPECT_FALSE(LockedStrongRefBase::assetHasWaiters(asset));
 }
 
-// An entity that a worker revived would raise an alert; the sanitizers see the rest.
+// An alert would be raised if a worker revived an entity. The sanitizers find the other faults.
 TEST_F(LockingPassiveRefTest, WorkersCopyAndLockWhileEntitiesDie) {
   LockingPassiveRef<SimplePerson> shared;
   std::atomic<bool> ends = false;

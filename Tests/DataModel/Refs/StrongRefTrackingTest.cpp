@@ -16,7 +16,7 @@ TEST(StrongRefTracking, AlertsAtEachCountOfTheNamedEntities) {
     const struct {
       const wchar_t* command;
       int code;
-      std::size_t alerts;  // of a copy of each reference
+      std::size_t alerts;  // expected when each reference is copied
     } cases[] = {
         {L"StartTracking", 1, 0},        {L"StartTracking -1", 1, 0},      {L"StartTracking 0 NoSuchType", 1, 0},
         {L"StartTracking 1 Node", 0, 2}, {L"StartTracking -1 Node", 0, 4}, {L"StopTracking 1", 0, 0},

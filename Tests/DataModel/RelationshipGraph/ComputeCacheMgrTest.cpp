@@ -1,4 +1,5 @@
-// An assembly top -> sub -> part is opened with its graph; the results of computing "sub" are kept.
+// An assembly "top" uses "sub", which uses "part". It is opened with its graph, and the results of computing "sub" are
+// kept.
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -84,7 +85,7 @@ protected:
   CloudFolder cloud;
   ComputeCacheDBHandler* const database = ComputeCacheDBHandler::get();
   boost::uuids::uuid subIdentifier{};
-  bool isDerived = false;  // "sub" from "source"
+  bool isDerived = false;  // true: "sub" is derived from "source"
   Document *top = nullptr, *sub = nullptr, *part = nullptr;
   std::shared_ptr<DocumentNode> subNode;
   std::wstring hash;
@@ -116,7 +117,7 @@ TEST_F(ComputeCacheMgrTest, ResultsAreThereAfterARestart) {
   ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ false));
   EXPECT_FALSE(hasResult());
   compute();
-  keep();  // a plain copy is shared with other assemblies
+  keep();  // keeps nothing: a plain copy is shared with other assemblies
   EXPECT_EQ(run(L"ComputeCacheMgr.dump"), heading);
 }
 
@@ -141,7 +142,8 @@ TEST_F(ComputeCacheMgrTest, WhatAnotherThreadComputesIsKeptLater) {
 }
 
 TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
-  for (const std::string changed : {"", "sub", "part"}) {  // without a new version; first the copy is missing
+  // The files change without a new version; "" stands for a missing copy.
+  for (const std::string changed : {"", "sub", "part"}) {
     SCOPED_TRACE(changed);
     ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
     compute();
@@ -158,7 +160,7 @@ TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
   }
 }
 
-// A derived design keeps what it has taken from its source, and opens that only when it is needed.
+// A derived design keeps what it has taken from its source. It opens the source only when that is needed.
 TEST_F(ComputeCacheMgrTest, ResultsOutliveASourceThatIsNewer) {
   Status status;
   Document *const derived = DocumentMgr::get()->open(CloudFolder::file("sub"), status, nullptr),
@@ -202,7 +204,8 @@ TEST_F(ComputeCacheMgrTest, ADamagedDatabaseIsReplaced) {
   const std::filesystem::path file = ComputeCacheDBHandler::databasePath().string();
   create_directories(file.parent_path());
   std::ofstream(file).flush();
-  for (const int wholeBytes : {0, 100, 4096})  // nothing, the header, the page that describes the table
+  // A file cut to nothing, to its header, and to the page that describes the table.
+  for (const int wholeBytes : {0, 100, 4096})
     for (const bool beforeTheOpen : {true, false}) {
       SCOPED_TRACE(std::to_string(wholeBytes) + (beforeTheOpen ? " before" : " after"));
       const auto damage = [&] {
@@ -227,7 +230,7 @@ TEST_F(ComputeCacheMgrTest, ADatabaseThatTakesNoRowsIsReplaced) {
   const std::function<void(const std::filesystem::path&)> damages[] = {
       [](const std::filesystem::path& file) {
         std::fstream(file).seekp(18).put(9);
-      },  // of a version that may only read
+      },  // a file of a later version, which this program may only read
       [](const std::filesystem::path& file) {
         SQLite::ScopedDatabase database(file.string(), {});
         EXPECT_TRUE(database.execute("ALTER TABLE ComputeCacheTab RENAME COLUMN Saved TO Kept"));
@@ -428,7 +431,7 @@ TEST_F(ComputeCacheMgrTest, ResultsWithoutAMissingPartAreNotKept) {
   }
 }
 
-// A crash of the machine can leave one: only those with results wait for the disk.
+// A crash of the machine can leave a damaged copy, since only copies with results wait for the disk.
 TEST_F(ComputeCacheMgrTest, ADamagedCopyIsMadeAnew) {
   ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
   const std::filesystem::path copy = ToHString(sub->path());
@@ -436,7 +439,7 @@ TEST_F(ComputeCacheMgrTest, ADamagedCopyIsMadeAnew) {
   const auto time = last_write_time(copy);
   std::ofstream(copy).flush();
   last_write_time(copy, time);
-  const Alerts alerts;  // the first attempt is one
+  const Alerts alerts;  // the first attempt raises an alert
   ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
 }
 }

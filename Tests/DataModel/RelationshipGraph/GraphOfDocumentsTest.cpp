@@ -31,7 +31,8 @@ protected:
     return LinkMgr::get(source)->createLink(name, target, type, LinkInfo::EPathType::eCloudFileItem, true, true);
   }
 
-  // The relationships by their depths and names; "!" marks one without a target, "=" one whose node was met before.
+  // Lists the relationships by their depths and names. "!" marks a relationship without a target, "=" one whose node
+  // was met before.
   static std::string outline(const Graphs::Graph& graph) {
     std::string text;
     for (GraphWalk walk(graph->getRootNode()); walk.next();)
@@ -100,7 +101,8 @@ TEST_F(GraphOfDocumentsTest, LinksBecomeRelationshipsAndBack) {
   const auto link = CloudFolder::reference(top, design("part"));
   link->addAttribute("colour", L"red");
   const auto relationship = Graphs::getRelationshipFromLink(link);
-  EXPECT_EQ(relationship->toPath(), CloudFolder::file("part"));  // the link itself is relative
+  // The graph has the full path, though the link is relative.
+  EXPECT_EQ(relationship->toPath(), CloudFolder::file("part"));
   EXPECT_EQ(relationship->fromPath(), CloudFolder::file("top"));
   const auto describe = [](LinkInfo& described) {
     return formatText("%1% %2% %3% %4% %5% %6% %7% %8%", described.name(), described.fromPath(), described.fullToPath(),

@@ -1,4 +1,4 @@
-// What can be said of graphs without any document.
+// Queries about graphs that need no document.
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Json.h"

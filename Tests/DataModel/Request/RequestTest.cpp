@@ -30,7 +30,7 @@ struct ScriptedRequest : Request {
   std::function<bool(Status&)> validate = [](Status&) { return true; };
 };
 
-// The document holds the saved shape "old".
+// The tests begin with a document that holds the saved shape "old".
 class RequestTest : public ShapesTest {
 protected:
   RequestTest() { save(); }
@@ -261,7 +261,7 @@ TEST_F(RequestTest, ClosedAssetsArePassedOver) {
 TEST_F(RequestTest, ANewAssetIsNotTakenForAClosedOne) {
   std::vector<RequestPtr> stale;
   for (int i = 0; i < 20; ++i) {
-    Document* const closing = createDocument();  // its asset soon has the address of an earlier one
+    Document* const closing = createDocument();  // sooner or later its asset gets the address of an earlier one
     for (const RequestPtr& request : stale) EXPECT_EQ(process(request.get()), "Invalid request");
     stale.push_back(GenericRequest::make(closing->activeAsset(), renameTo(L"new")));
     ASSERT_TRUE(closing->close());
@@ -292,7 +292,7 @@ TEST_F(RequestTest, NoStepMeetsAnAssetThatHasClosed) {
   EXPECT_EQ(process(request), "Invalid request");
 }
 
-// It would stay half done when it fails.
+// A request that fails there would stay half done.
 TEST_F(RequestTest, NoneRunsInAHookOfATransaction) {
   struct Hook : SilentTransactor {
     using SilentTransactor::SilentTransactor;
@@ -360,7 +360,7 @@ TEST_F(RequestTest, RenamingPassesOverWhatCannotBeRenamed) {
 TEST_F(RequestTest, ARenameFollowsItsEntityThroughDeletionAndUndo) {
   const RequestPtr request(RenameRequest::make(asset, {shape->path()}, {L"new"}));
   remove(shape);
-  add(nullptr, L"successor");  // perhaps at the same address
+  add(nullptr, L"successor");  // this shape may get the same address
   EXPECT_TRUE(run(request));
   EXPECT_EQ(tree(), "successor");
   undo();

@@ -11,7 +11,7 @@ struct XSegRefTableTest : DocumentsTest {
   XSegRefTable table{finder.primarySegment()};
 };
 
-// Files hold the keys, so they must never change.
+// Files hold these keys, so they must never change.
 TEST_F(XSegRefTableTest, KeysAreThoseOfStoredFiles) {
   EXPECT_EQ(table.findOrAdd(L"link", L"guid", L"urn", L"asset", 3), 0xacb36dc418658c9ull);
   EXPECT_EQ(table.findOrAdd(L"link", L"newer guid", L"newer urn", L"asset", 3), 0xacb36dc418658c9ull);

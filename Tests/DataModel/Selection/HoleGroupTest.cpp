@@ -30,7 +30,7 @@ TEST(HoleGroup, FacesMatchByKindOrByPosition) {
                           {{}, {10, 20, 30}, {}}, {5, 15});
     EXPECT_EQ(group.getAllHoles().size(), expected.holes);
     EXPECT_FALSE(group.contains(face(7)));
-    EXPECT_EQ(group.contains(face(5)), group.isKnownType());  // beyond the positions of the first hole
+    EXPECT_EQ(group.contains(face(5)), group.isKnownType());  // this face is beyond the positions of the first hole
     std::set<ObjectPath> matching;
     EXPECT_EQ(group.getAllMatchingHoles(face(4), matching), expected.holes != 0);
     EXPECT_TRUE(matching == expected.matchingTheFourth);

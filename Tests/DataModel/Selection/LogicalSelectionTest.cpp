@@ -98,7 +98,7 @@ TEST_F(LogicalSelectionTest, SelectionsOfLivingObjectsAreInvalidatedAndRevalidat
   }
   TransactionMgr* const history = asset->transactionMgr();
   std::thread([&] { history->setOwningThread(); }).join();
-  LogicalSelection::revalidateAll();  // a worker may release its selections at any moment
+  LogicalSelection::revalidateAll();  // changes nothing here: a worker may release these selections at any moment
   EXPECT_FALSE(whole->isValid());
   history->resetThreadId();
   LogicalSelection::revalidateAll();
@@ -108,7 +108,7 @@ TEST_F(LogicalSelectionTest, SelectionsOfLivingObjectsAreInvalidatedAndRevalidat
   EXPECT_FALSE(whole->pop());
   LogicalSelection::revalidateAll();
   EXPECT_FALSE(whole->isValid());
-  EXPECT_EQ(select(leaf), whole);  // picking it again is what brings it back
+  EXPECT_EQ(select(leaf), whole);  // only picking it again makes it valid
   EXPECT_TRUE(whole->isValid());
   remove(leaf);
   EXPECT_EQ(log, "invalidate revalidate invalidate invalidate delete");
@@ -231,14 +231,14 @@ TEST_F(LogicalSelectionTest, ADeletionOnAWorkerIsToldLater) {
     remove(shape);
   }).join();
   DelayedEventMgr::get()->fireEvents();
-  EXPECT_FALSE(DelayedEventMgr::get()->fireEvents());  // An application may go on until this is false.
-  ASSERT_EQ(picked.size(), 1u);                        // the worker may still be at it
+  EXPECT_FALSE(DelayedEventMgr::get()->fireEvents());  // an application may deliver events until this is false
+  ASSERT_EQ(picked.size(), 1u);                        // the worker may still be using the document
   EXPECT_TRUE(picked.selections().front()->isRetired());
   history->resetThreadId();
   const ChangeSite site([&](const StrongRef<Selection>& selection) {
     std::thread([&] { const TransactionUtil::TxnMgrThreadScope owner(history); }).join();
     DelayedEventMgr::get()->fireEvents();
-    EXPECT_TRUE(selection);  // The next receiver may ask for it.
+    EXPECT_TRUE(selection);  // the next receiver may ask for the selection
   });
   while (DelayedEventMgr::get()->fireEvents()) {}
   EXPECT_TRUE(picked.empty());
@@ -255,7 +255,7 @@ TEST_F(LogicalSelectionTest, ADeletionIsToldLaterWhenAWorkerHasWhatIsSelectedBel
   std::thread([&] { part->setOwningThread(); }).join();
   remove(component);
   DelayedEventMgr::get()->fireEvents();
-  EXPECT_EQ(picked.size(), 1u);  // the worker may be ending it, too
+  EXPECT_EQ(picked.size(), 1u);  // the worker may be ending this selection, too
   part->resetThreadId();
   while (DelayedEventMgr::get()->fireEvents()) {}
   EXPECT_TRUE(picked.empty());
@@ -387,9 +387,9 @@ TEST_F(LogicalSelectionTest, APassivePathFindsTheObjectsThatAnUndoHasMade) {
   EXPECT_EQ(shapeOf(LogicalSelection::make(paths[0]))->renameText(), L"shape");
 }
 
-// Shapes are added, selected and deleted, and all of that is aborted, undone, redone and closed. The model knows the
-// shapes by their path texts. A selection must be valid for exactly as long as its shape has been there without a
-// break.
+// A random history in which shapes are added, selected and deleted. All of that is aborted, undone, redone and closed.
+// The model knows the shapes by their path texts. A selection must be valid for exactly as long as its shape has been
+// there without a break.
 class SelectionHistoryTest : public ShapesTest {
 protected:
   using Model = std::set<std::string>;
@@ -419,7 +419,8 @@ protected:
     const std::string text = below(3) == 0 ? shape + "+1+" + std::to_string(below(2)) : shape;
     StrongRef<LogicalSelection> selection = select(text);
     ASSERT_TRUE(selection) << text;
-    if (below(4) == 0) selection = DerivedEntitySelection::make(selection->logicalPath(), nullptr);  // not interned
+    // This selection is not interned.
+    if (below(4) == 0) selection = DerivedEntitySelection::make(selection->logicalPath(), nullptr);
     picked.add(selection, /*skipMembershipTest*/ false);
     picks.push_back({selection, shape, text});
   }
@@ -508,7 +509,7 @@ TEST_F(SelectionHistoryTest, EachValidSelectionNamesWhatItWasMadeFor) {
     undone.clear();
     use(createDocument());
     ASSERT_NO_FATAL_FAILURE(check());
-    if (seed % 2) picks.clear();  // the others stay, beside new entities at the same addresses
+    if (seed % 2) picks.clear();  // otherwise they stay, while new entities get the addresses of dead ones
   }
   picks.clear();
 }

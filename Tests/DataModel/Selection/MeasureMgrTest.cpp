@@ -10,7 +10,7 @@ namespace {
 class MeasureMgrTest : public ShapesTest {
 protected:
   ~MeasureMgrTest() override { mgr.deltaCoordSystem(MeasureMgr::eOwnSystem); }
-  // Not a number when nothing was measured.
+  // Measures the two selections. The answer is not a number when nothing was measured.
   double measure(const StrongRef<LogicalSelection>& a, const StrongRef<LogicalSelection>& b,
                  MeasureMgr::EMeasureType type) {
     return mgr.measure(a, b, type, result, {}) ? result.value : std::nan("");
@@ -32,7 +32,8 @@ TEST_F(MeasureMgrTest, ShapesInTurnedGroupsAreMeasuredRenamedDeletedUndoneAndReo
     EXPECT_EQ(result.secondPoint, (TqGePoint3d{10000, 10010, 5}));
     EXPECT_EQ(result.firstPoint, (TqGePoint3d{10000 - std::sqrt(2.0), 10010 + std::sqrt(2.0), 5}));
     EXPECT_NEAR(measure(select(floor), select(ring), distanceType), 4, 1e-9);
-    EXPECT_EQ(result.firstPoint, (TqGePoint3d{10000, 10010, 4}));  // the circle measures, so its point comes first
+    // The circle measures, so the point on the circle comes first.
+    EXPECT_EQ(result.firstPoint, (TqGePoint3d{10000, 10010, 4}));
     EXPECT_TRUE(mgr.measure(select(edge), lengthType, result, {}));
     EXPECT_NEAR(result.value, 4, 1e-9);
     EXPECT_TRUE(mgr.isFullArc(select(ring)));
@@ -75,7 +76,7 @@ TEST_F(MeasureMgrTest, ShapesInTurnedGroupsAreMeasuredRenamedDeletedUndoneAndReo
   expectNumbers();
 }
 
-// The figures stand in the inner group, but for the floor. Their numbers follow from plain trigonometry there.
+// The figures stand in the inner group, except for the floor. The expected numbers follow from plain trigonometry.
 TEST_F(MeasureMgrTest, FlatAnglesKeepTheirNumbersInScaledAndMirroredGroupsFarAway) {
   constexpr double pi = std::numbers::pi;
   for (const double scale : {1.0, -1.0, 0.01, -25.4})
@@ -102,7 +103,7 @@ TEST_F(MeasureMgrTest, FlatAnglesKeepTheirNumbersInScaledAndMirroredGroupsFarAwa
       EXPECT_NEAR(measure(level, ramp, angleType), angle, 1e-10);
       EXPECT_NEAR(measure(rail, rising, angleType), angle, 1e-10);
       const TqGeVector3d arm1 = result.firstPoint - result.secondPoint, arm2 = result.thirdPoint - result.secondPoint;
-      EXPECT_NEAR(arm1.angleTo(arm2), angle, 1e-9);  // the lines are skew, and yet the three points show their angle
+      EXPECT_NEAR(arm1.angleTo(arm2), angle, 1e-9);  // the lines are skew, but the three points still show their angle
     }
 }
 

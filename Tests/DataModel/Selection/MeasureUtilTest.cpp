@@ -6,7 +6,7 @@
 
 namespace Qv {
 namespace {
-// Builds figures in one place of the world, and checks results against points of that place.
+// Builds figures at one place of the world, and checks results against points of that place.
 struct Place {
   using Point = TqGePoint3d;
   using Vector = TqGeVector3d;
@@ -17,7 +17,7 @@ struct Place {
   TqGeLineSeg3d segment(Point start, Point end) const { return {at(start), at(end)}; }
   TqGeLine3d line(Point point, Vector direction) const { return {at(point), toWorld * direction}; }
   TqGePlane plane(Point point = {}, Vector normal = {0, 0, 1}) const { return {at(point), toWorld * normal}; }
-  // In the x-z plane, counted from x towards z.
+  // An arc in the x-z plane. Its angles count from x towards z.
   TqGeCircArc3d upright(double height, double from, double to) const {
     return {at({0, 0, height}), toWorld * Vector{0, -1, 0}, toWorld * Vector{1, 0, 0}, 2, from * degree, to * degree};
   }

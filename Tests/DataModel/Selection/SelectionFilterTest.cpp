@@ -58,7 +58,7 @@ TEST_F(SelectionFilterTest, APassMakesEachAncestorOnce) {
   copy.popWithCaching(second);
   EXPECT_EQ(Shape::selectionsMade - before, 3);
 
-  // As when new objects have the addresses of dead ones.
+  // The same happens when new objects get the addresses of dead ones.
   LogicalSelection::retireAll(edge);
   EXPECT_EQ(shapeOf(context.popWithCaching(select(textOf(edge) + "+1+0"))), edge);
 

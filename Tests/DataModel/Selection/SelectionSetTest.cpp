@@ -5,7 +5,8 @@
 
 namespace Qv::Shapes {
 namespace {
-// The log has "[" and "]" for a change, "+a" and "-a" for its members, and "." for a tick.
+// The log shows the calls of the handler: "[" and "]" around a change, "+a" and "-a" for its members, and "." for a
+// tick.
 class SelectionSetTest : public ShapesTest, public ISelectionSetHandler, public IIdleHandler {
 protected:
   SelectionSetTest() { IIdleHandler::install(this); }

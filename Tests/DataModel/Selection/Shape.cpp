@@ -13,7 +13,7 @@
 
 namespace Qv::Shapes {
 namespace {
-// A shape's geometry in the world. Of a curve and a plane, only the curve measures.
+// Measures a shape by its geometry in the world. When a curve and a plane are measured, only the curve can do it.
 class ShapeMeasurable : public Measurable, public IMeasurablePoint, public IMeasurableCurve {
 public:
   QV_INTERFACE_STATICS

@@ -10,10 +10,10 @@
 #include "Platform/Graph/Cloud.h"
 
 namespace Qv::Shapes {
-// What the measurables of shapes take, besides the components of a distance and the angle of three points.
+// The measurements that shapes support, besides the components of a distance and the angle of three points.
 constexpr auto distanceType = MeasureMgr::EMeasureType(1);
 constexpr auto angleType = MeasureMgr::EMeasureType(2);
-constexpr auto lengthType = MeasureMgr::EMeasureType(3);  // of one segment
+constexpr auto lengthType = MeasureMgr::EMeasureType(3);  // the length of one segment
 
 class Shape : public Entity,
               public ILogicalSelectionSource,
@@ -26,7 +26,9 @@ class Shape : public Entity,
 public:
   // The numbers of each kind:
   enum EKind {
-    eGroup,    // x y z, the degrees by which it first turns about z, and perhaps a scale; a negative one mirrors
+    // The numbers are x, y, z, the degrees by which the group first turns about z, and perhaps a scale. A negative
+    // scale mirrors.
+    eGroup,
     ePoint,    // x y z
     eSegment,  // two points
     eCircle,   // centre, normal, radius
@@ -35,7 +37,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  // Owned by the parent. A shape without one becomes a root of the segment.
+  // Makes a shape that its parent owns. Without a parent it becomes a root of the segment.
   static Shape* add(Segment* segment, Shape* parent, const std::wstring& name, EKind kind, std::vector<double> numbers);
   Shape(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   void remove();  // deletes the shape, with all below it

@@ -1,5 +1,5 @@
 #pragma once
-// A document of shapes, changed as an application would: by requests, one transaction for each change.
+// A document of shapes. The tests change it as an application would: by requests, with one transaction for each change.
 #include "DataModel/Request/GenericRequest.h"
 #include "DataModel/Request/RenameRequest.h"
 #include "DataModel/Request/TransactedRequestProcessor.h"
@@ -63,7 +63,7 @@ protected:
     return Utility::getObjectPathFromPathText(segment, text, path) ? LogicalSelection::make(path) : nullptr;
   }
 
-  // All shapes, as in "a(b c) d".
+  // Lists all shapes, as in "a(b c) d".
   std::string tree() const {
     std::vector<StrongRef<Entity>> roots;
     segment->rootEntities(roots);

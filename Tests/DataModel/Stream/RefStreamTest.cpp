@@ -1,4 +1,4 @@
-// References of every kind to every place, stored in both forms.
+// References of every kind to every place, stored in binary and in XML.
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -163,7 +163,7 @@ TEST_F(RefStreamTest, TargetsInOtherDocumentsStayPending) {
   }
 }
 
-// By the versions of the segment's meta stream and of the asset.
+// The form of a record depends on the versions of the segment's meta stream and of the asset.
 TEST_F(RefStreamTest, RecordsOfEveryVersion) {
   const std::wstring document = fromUuid(UuidGenerator::generateRandomUuid()), urn = L"urn:1";
   const std::wstring assetGuid = fromUuid(UuidGenerator::generateRandomUuid());
@@ -177,14 +177,14 @@ TEST_F(RefStreamTest, RecordsOfEveryVersion) {
       part->write(true);
       part->write(uint64{7});
       if (version == 3) write(part, type);
-      part->write(true);  // in another asset
+      part->write(true);  // the target is in another asset
       if (version >= 5) {
         part->write(key);
       } else {
         part->write(3u);
         write(part, assetGuid);
       }
-      part->write(false);  // of another document
+      part->write(false);  // the target is in no other document
       if (version > 3) write(part, type);
       if (version < 5) write(part, std::wstring());  // no link
       if (assetVersion > 9) part->write(version < 5);
@@ -215,7 +215,7 @@ TEST_F(RefStreamTest, TargetsBehindLinksKeepThem) {
   ZipPart* const links = package->getRoot()->createPart(L"links", 0, 0x100);
   links->write(1u);
   for (const wchar_t* const text : {L"link", L"", L"to.design", L""}) write(links, std::wstring(text));
-  for (const unsigned int number : {3u, 2u, 1u}) links->write(number);  // required, relative, used once
+  for (const unsigned int number : {3u, 2u, 1u}) links->write(number);  // a required, relative link that is used once
   write(links, std::wstring());
   links->write(0u);
   links->seek(0);
@@ -235,7 +235,8 @@ TEST_F(RefStreamTest, TargetsBehindLinksKeepThem) {
       ASSERT_TRUE(holder && holder->strong.xSegRef());
       EXPECT_EQ(holder->strong.xSegRef()->linkInfo(), link);
       const XSegRefTable::Items& items = segment->impl()->xSegRefTable().xSegRefItems();
-      EXPECT_TRUE(items.size() == 1 && items.begin()->second.linkName() == L"link");  // or the document drops it
+      // Without this name the document would drop the link.
+      EXPECT_TRUE(items.size() == 1 && items.begin()->second.linkName() == L"link");
       EXPECT_EQ(holder->strong.xSegRef()->targetEntityId(), 8u);
     }
     segment->impl()->releaseEntities();
@@ -310,7 +311,7 @@ TEST_F(RefStreamTest, SegmentsLoadedSideBySideFindEachOther) {
   for (Segment* const one : both) one->impl()->releaseEntities();
 }
 
-// A wrong byte leads to an error or to another entity, never to an object of another class.
+// One byte of the record is wrong. Then the load fails or finds another entity, but never an object of another class.
 TEST_F(RefStreamTest, DamagedReferences) {
   asset->addAssetRef(otherAsset, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
   const std::vector<Strong> targets = {makeRoot(asset->segment(SegmentType::eZOR)),
@@ -348,7 +349,7 @@ TEST_F(RefStreamTest, DamagedReferences) {
       for (const StrongRef<Holder> holder : entities) {
         if (!holder) continue;
         EXPECT_TRUE(!holder->node || holder->node->metaType() == Node::s_metaType());
-        holder->strongs.clear();  // the holder may own itself now
+        holder->strongs.clear();  // by the damage, the holder may own itself
       }
       write(byte);
     }
@@ -356,7 +357,7 @@ TEST_F(RefStreamTest, DamagedReferences) {
   segment->impl()->releaseEntities();
 }
 
-// In XML the missing declaration is made good, with an alert.
+// The asset reference is missing. An XML load adds it, with an alert.
 TEST_F(RefStreamTest, StrongReferencesNeedReferencedAssets) {
   PersistenceOptionGroup::binaryPersistence(false);
   const Strong target = makeRoot(otherAsset->segment(SegmentType::eDesign));

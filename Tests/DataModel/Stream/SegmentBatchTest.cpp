@@ -1,4 +1,5 @@
-// What has to wait until all segments of an asset are read: references between them, and the hooks of values.
+// Steps that have to wait until all segments of an asset are read: references between segments, and the hooks of
+// values.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberTypes.h"
@@ -20,7 +21,7 @@
 #include <functional>
 
 namespace Qv::BatchTests {
-// Its first field has its address, and wants the hook as well.
+// A value whose first field has the same address as the value. Both want the hook.
 struct Span {
   Date from;
   int loads = 0;
@@ -55,7 +56,7 @@ void Calendar::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("mixed", &mixed);
 }
 
-// Changes itself in both hooks of a save.
+// An entity that changes itself in both hooks of a save.
 class Stamp : public Entity {
   QV_ENTITY_CLASS(Stamp)
 public:
@@ -142,7 +143,7 @@ private:
   const std::function<void(Segment*)> m_action;
 };
 
-// The asset that is used is loaded together with one that it references.
+// The test uses one asset, which is loaded together with another asset that it references.
 TEST_F(SegmentBatchTest, ReceiversMayThrowOrClose) {
   Asset* user = nullptr;
   const std::function<void(Segment*)> actions[] = {
@@ -202,7 +203,7 @@ TEST_F(SegmentBatchTest, WhatNoFileCouldHoldIsRefused) {
   EXPECT_EQ(alerts.take().size(), 2u);
 
   for (int i = 0; i < 11; ++i) Segment::create(asset, "A", SegmentType::eDesign);
-  EXPECT_FALSE(Segment::create(asset, "A1", SegmentType::eDesign));  // its folder would be that of the last "A"
+  EXPECT_FALSE(Segment::create(asset, "A1", SegmentType::eDesign));  // its folder would be that of the eleventh "A"
   EXPECT_TRUE(Segment::create(asset, "A2", SegmentType::eDesign));
   EXPECT_EQ(alerts.take().size(), 1u);
   reopen();
@@ -225,7 +226,7 @@ TEST_F(SegmentBatchTest, ReferencesAreSettledWhicheverSegmentComesFirst) {
     reopen();
     EXPECT_EQ(alerts.take().size(), 3u);
     EXPECT_FALSE(StrongRef<Manager>(segment(from)->rootEntity("misled"))->managedBy());
-    // The wrong keys have become one that is null.
+    // The two wrong keys have become null, and so a single key.
     EXPECT_EQ(StrongRef<SimplePerson>(segment(from)->rootEntity("guide"))->connectSimplePersons().size(), 2u);
     segment(to)->removeRoot("owned");
     EXPECT_TRUE(StrongRef<Manager>(segment(from)->rootEntity("owner"))->groups().front());
@@ -236,7 +237,7 @@ TEST_F(SegmentBatchTest, ReferencesAreSettledWhicheverSegmentComesFirst) {
   }
 }
 
-// The add-in that knows it may be back when the file is opened next.
+// The next open may have the add-in that knows the type.
 TEST_F(SegmentBatchTest, ASegmentOfAnUnknownTypeKeepsWhatWasStored) {
   for (const bool isBinary : {true, false}) {
     PersistenceOptionGroup::binaryPersistence(isBinary);

@@ -16,14 +16,14 @@
 namespace Qv {
 namespace {
 struct SegmentStreamTest : SegmentStreams {
-  // As in the meta stream's list
+  // The entry of the entity in a list of the meta stream.
   std::string idAndPosition(uint64 id) {
     const uint64 pair[] = {id, segment->impl()->entityOffset(id)};
     return std::string(reinterpret_cast<const char*>(pair), sizeof pair);
   }
 };
 
-// More than one thread reads only when there is enough to do.
+// Several threads read only when there is enough to do, so the test makes many people.
 TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
   makePeople();
   for (int i = 0; i < 200; ++i) segment->addRoot(makeManager(std::to_wstring(i)), "manager " + std::to_string(i));
@@ -49,7 +49,8 @@ TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
   EXPECT_FALSE(SegmentSnapshot(segment, SegmentSnapshot::eTraversal) == before);
 }
 
-// Enough for several rounds of the search and of the writing, and for a stream that is packed while it is written.
+// There are enough entities for several rounds of the search and of the writing, and for a stream that is packed while
+// it is written.
 TEST_F(SegmentStreamTest, ManyThreadsWriteWhatOneWrites) {
   using EntityTests::Node;
   const StrongRef<Node> unreached = Node::make(segment);
@@ -87,7 +88,7 @@ TEST_F(SegmentStreamTest, MetaStreamsOfEveryVersion) {
   SegmentBinaryMetaStreamer(segment).save(status);
 
   const std::string newest = bytes(L"MetaStream.dat");
-  // Each text has its length before it, and each list its count.
+  // Each text has its length before it, and each list its count. That gives these places.
   const std::size_t software = segment->userName().size() + 56, type = software + sizeof(uint64);
   const std::size_t numbers = newest.find("Application") - 8, table = newest.find(ToHString(guid)) - 20;
   for (unsigned version = 1; version <= 8; ++version) {
@@ -102,7 +103,7 @@ TEST_F(SegmentStreamTest, MetaStreamsOfEveryVersion) {
     std::memcpy(&stored[software - 8], legacySoftwareAndVersion, 8);
     bytes(L"MetaStream.dat", stored);
 
-    const SegmentFinder fresh{SegmentFinder::makeNewThenDelete()};  // which has given no ids away
+    const SegmentFinder fresh{SegmentFinder::makeNewThenDelete()};  // this segment has given no ids away
     fresh.document()->impl()->zipPackage(ZipPackage::create({}, status));
     ZipPart* const part = fresh.primarySegment()->impl()->streamFolder()->createPart(L"MetaStream.dat", 0, 0);
     part->mergeFrom(folder()->getPart(L"MetaStream.dat"));
@@ -151,7 +152,8 @@ TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
   }
 }
 
-// What follows the value in the record of its entity can't be read, so the asset stays as it is stored.
+// Nothing tells where the value ends. So the rest of its entity's record can't be read, and the asset stays as it is
+// stored.
 TEST_F(SegmentStreamTest, AValueOfAMissingAddInCostsTheRestOfItsEntity) {
   using EntityTests::Node;
   for (int i = 0; i < 200; ++i) {
@@ -185,7 +187,7 @@ TEST_F(SegmentStreamTest, AValueOfAMissingAddInCostsTheRestOfItsEntity) {
   }
 }
 
-// Whatever is wrong with a stream: an error, and no entity.
+// Whatever is wrong with a stream, the load fails and leaves no entity.
 TEST_F(SegmentStreamTest, DamagedStreams) {
   using EntityTests::Node;
   segment->addRoot(Node::make(segment, L"first"), "root");
@@ -212,14 +214,14 @@ TEST_F(SegmentStreamTest, DamagedStreams) {
     expectError(L"BulkStream.dat", bulk.substr(0, cut), "bulk stream cut at " + std::to_string(cut));
   for (std::size_t cut = 0; cut < meta.size(); ++cut)
     expectError(L"MetaStream.dat", meta.substr(0, cut), "meta stream cut at " + std::to_string(cut));
-  // The id that stands for none, and one that stands there twice
+  // An id that stands for no entity, and an id that stands there twice.
   const std::string second = idAndPosition(1);
   for (const uint64 id : {~0ull, 0ull}) {
     std::string damaged = meta;
     std::memcpy(damaged.data() + meta.find(second), &id, sizeof id);
     expectError(L"MetaStream.dat", damaged, "entity id " + std::to_string(id));
   }
-  // Every byte but one is right: mostly an error, sometimes another value, never more than that.
+  // A single byte is wrong. Mostly that is an error, sometimes it gives another value, and it never does more.
   for (const bool inBulk : {true, false})
     for (std::size_t i = 0; i < (inBulk ? bulk : meta).size(); ++i) {
       std::string damaged = inBulk ? bulk : meta;

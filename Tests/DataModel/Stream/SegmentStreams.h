@@ -7,10 +7,10 @@
 #include "Tests/DataModel/Documents.h"
 
 namespace Qv {
-// A segment in a package in memory.
+// The segment lies in a package in memory.
 struct SegmentStreams : DocumentsTest {
   SegmentStreams();
-  ~SegmentStreams() override;  // puts the options back
+  ~SegmentStreams() override;  // restores the options
 
   const SegmentFinder finder{SegmentFinder::makeNewThenDelete()};
   Segment* const segment = finder.primarySegment();
@@ -18,8 +18,8 @@ struct SegmentStreams : DocumentsTest {
   std::string bytes(const wchar_t* part);
   void bytes(const wchar_t* part, const std::string& bytes);
   Status save();
-  Status load();  // after all entities are gone
+  Status load();  // deletes all entities first
   StrongRef<Manager> makeManager(const std::wstring& name);
-  void makePeople();  // every kind of member, with empty, odd and large values
+  void makePeople();  // people with every kind of member, and with empty, odd and large values
 };
 }

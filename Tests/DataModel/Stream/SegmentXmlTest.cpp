@@ -35,7 +35,7 @@ TEST_F(SegmentXmlTest, BothFormsHoldTheSame) {
   }
 }
 
-// The stored place only orders the observers of a subject.
+// The stored place only orders the observers of a subject, so a huge place must not take memory.
 TEST_F(SegmentXmlTest, AnObserversPlaceIsNoSize) {
   using namespace EntityTests;
   {
@@ -125,19 +125,20 @@ TEST_F(SegmentXmlTest, DamagedStreams) {
       expectError(part, damaged.replace(place, right.size(), wrong), right + " -> " + wrong);
   }
 
-  // Every byte but one is right: mostly an error, sometimes another value, never more than that.
+  // A single byte is wrong. Mostly that is an error, sometimes it gives another value, and it never does more.
   bytes(metaName, meta);
   for (std::size_t i = 0; i < bulk.size(); ++i) {
     for (const int bit : {1, 4, 16}) {
       std::string damaged = bulk;
       damaged[i] = static_cast<char>(damaged[i] ^ bit);
-      if (damaged.find(" RootId=\"") == damaged.npos) continue;  // nothing owns the entities then
+      if (damaged.find(" RootId=\"") == damaged.npos) continue;  // without a root nothing owns the entities
       bytes(bulkName, damaged);
       const Status status = load();
       EXPECT_EQ(segment->entities() == 0, status.isError()) << "byte " << i;
       std::vector<StrongRef<Entity>> nodes;
       segment->entities(nodes);
-      for (const auto& node : nodes) static_cast<Node*>(node.target())->child({});  // it may refer to itself now
+      // By the damage, a node may own itself.
+      for (const auto& node : nodes) static_cast<Node*>(node.target())->child({});
     }
   }
   bytes(bulkName, bulk);

@@ -1,5 +1,6 @@
 #pragma once
-// Numbers by id, recorded as the entities of one segment are, or as objects that only their bulletins can tell apart.
+// Numbers by id. Their changes are recorded like those of the entities of one segment, or like those of objects that
+// only their bulletins can tell apart.
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -36,7 +37,7 @@ public:
 
   Cells(TransactionMgr* mgr, bool asEntities) : m_transactor(new SilentTransactor(mgr)), m_asEntities(asEntities) {}
   const State& state() const { return m_state; }
-  void set(uint64 id, std::optional<int> value) {  // none: the cell goes
+  void set(uint64 id, std::optional<int> value) {  // no value deletes the cell
     const auto old = get(id);
     if (old == value) return;
     CellBulletin*& bulletin = m_bulletins[id];
@@ -51,7 +52,7 @@ public:
     write(id, value);
   }
 
-  int preStarts = 0;  // hooks called
+  int preStarts = 0;  // how often the hooks were called
 
 private:
   std::optional<int> get(uint64 id) const {
@@ -117,6 +118,6 @@ private:
   ITransactor* m_transactor;
   const bool m_asEntities;
   State m_state;
-  std::map<uint64, CellBulletin*> m_bulletins;  // those that record a cell now
+  std::map<uint64, CellBulletin*> m_bulletins;  // the bulletins that record each cell now
 };
 }

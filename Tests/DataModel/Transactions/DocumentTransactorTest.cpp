@@ -1,4 +1,4 @@
-// What a transaction takes back and forth of a document beside its entities, and the helpers for edits of one asset.
+// What a transaction restores of a document beside its entities, and the helpers for edits of one asset.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
@@ -26,7 +26,7 @@ namespace {
 class DocumentTransactorTest : public DocumentsTest {
 protected:
   void start() { mgr->start(L"Edit", L"", Change::eIdentified, L"", L""); }
-  // Names of the assets, the active one in brackets; properties; change state.
+  // Shows the names of the assets, the active one in brackets, then the properties and the change state.
   std::wstring state() const {
     std::wstring text;
     for (unsigned i = 0; i < document->assets(); ++i) {
@@ -57,7 +57,8 @@ TEST_F(DocumentTransactorTest, TakesAssetsAndDataBackAndForth) {
   start();
   edit();
   mgr->commit(false);
-  createAsset(document, L"D");  // outside any transaction, it goes and comes with the one before
+  // Made outside any transaction, so this asset goes and comes with the transaction before it.
+  createAsset(document, L"D");
   const std::wstring after = state();
   EXPECT_EQ(after, L"C [B] D new dirty");
   for (int i = 0; i < 2; ++i) {
@@ -69,7 +70,7 @@ TEST_F(DocumentTransactorTest, TakesAssetsAndDataBackAndForth) {
   mgr->undo(nullptr);
 }
 
-// A save would take a document that is clean for saved.
+// A save would skip a document that is clean.
 TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
   document->clearChange(false);
   start();
@@ -85,7 +86,7 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
   const TemporaryFolder folder;
   const std::wstring file = (folder.path() / "bolt").wstring();
   std::ofstream(folder.path() / "bolt") << "any";
-  // No undo takes these back.
+  // No undo takes these changes back.
   Asset* const other = createAsset(document, L"B");
   Status status;
   const std::function<void()> lasting[] = {
@@ -142,7 +143,7 @@ TEST_F(DocumentTransactorTest, AReplayMarksEachAssetThatItChanges) {
   const auto undo = [&] { mgr->undo(); };
   const auto redo = [&] { mgr->redo(); };
   start();
-  subject->subscribe(observer.target());  // it is saved with the observer
+  subject->subscribe(observer.target());  // the subscription is saved with the observer
   mgr->commit();
   EXPECT_TRUE(marks(undo));
   EXPECT_TRUE(marks(redo));
@@ -150,7 +151,7 @@ TEST_F(DocumentTransactorTest, AReplayMarksEachAssetThatItChanges) {
   subject->number(1);
   mgr->commit();
   EXPECT_FALSE(marks(undo));
-  observer->number(2);  // outside any transaction, so the next step drops it
+  observer->number(2);  // changed outside any transaction, so the next redo drops it
   EXPECT_TRUE(marks(redo));
   EXPECT_EQ(observer->number(), 0);
 }
@@ -158,7 +159,7 @@ TEST_F(DocumentTransactorTest, AReplayMarksEachAssetThatItChanges) {
 TEST_F(DocumentTransactorTest, DocumentsThatRecordNothingTakeNoPart) {
   const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
   global->addDocument(document);
-  global->addDocument(DocumentMgr::get()->create());  // without an asset nothing has started them
+  global->addDocument(DocumentMgr::get()->create());  // a document without an asset records no transactions
   {
     Alerts alerts;
     global->start(L"", L"");
@@ -220,8 +221,8 @@ TEST_F(DocumentTransactorTest, AbortBringsAssetsBackAndDropsNewOnes) {
   const Asset* const created = document->activeAsset();
   mgr->abort(false);
   EXPECT_TRUE(hasCome());
-  EXPECT_FALSE(created->isMarkedForDelete());  // its receivers are told later
-  start();                                     // and nothing that follows takes it for one of the document's
+  EXPECT_FALSE(created->isMarkedForDelete());  // receivers hear of its end later
+  start();                                     // no later step may treat the asset as one of the document's
   document->markDirty(false);
   mgr->commit();
   Application::get()->tasks().executeAll();
@@ -288,7 +289,7 @@ TEST_F(DocumentTransactorTest, AScopeEndsItsOwnTransactionAndNoOther) {
       ASSERT_EQ(depth(), 1) << name << ", commits " << commits;
     }
 
-  std::vector<Document*> successors;  // one may get the address of the closed document
+  std::vector<Document*> successors;  // one of these may get the address of the closed document
   {
     Document* const closing = createDocument();
     const TransactionUtil::Transactor scope(closing->asset(0u), "scope");
@@ -316,7 +317,8 @@ TEST_F(DocumentTransactorTest, AnAssetThatClosesInsideATransactionTakesOnlyItsOw
     kept->name(L"third");
     doomed->removeRoot("node");
     ASSERT_TRUE(closing->close());
-    Segment* const next = createAsset(document, L"Next" + suffix)->segment(SegmentType::eDesign);  // at its address?
+    // This may get the address of the closed segment.
+    Segment* const next = createAsset(document, L"Next" + suffix)->segment(SegmentType::eDesign);
     next->addRoot(Node::make(next), "node");
     if (commits) {
       mgr->commit();
@@ -385,7 +387,8 @@ TEST_F(DocumentTransactorTest, TheDocumentKeepsItsOwnEntityWhenItsAssetGoes) {
     }
 }
 
-// The destructors and hooks of what an application has recorded run in the middle of an operation of the history.
+// Bulletins and packets of an application have destructors and hooks. These run in the middle of an operation of the
+// history.
 TEST_F(DocumentTransactorTest, NothingHappensToAHistoryThatForgets) {
   struct Last : Bulletin {
     Last(ITransactor* transactor, std::function<void()> call)
@@ -486,7 +489,7 @@ TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplayButAnotherDocumentDoes)
 
 TEST_F(DocumentTransactorTest, RecordsAgainAfterTransactingWasStopped) {
   document->stopTransacting();
-  document->stopTransacting();  // the first call leaves the transactor entity
+  document->stopTransacting();  // the second call does nothing more: the first one leaves the transactor entity
   int told = 0;
   g_onAddInHook = [&](const std::string& hook) {
     if (hook != "onPostStartTransacting" || ++told > 1) return;

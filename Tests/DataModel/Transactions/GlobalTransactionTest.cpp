@@ -12,8 +12,8 @@
 namespace Qv {
 namespace {
 // Random edits of three documents, each alone or together, with transactions that stay open meanwhile. After an undo or
-// redo every document must be as it was when its transaction started or was last done, and the others untouched. While
-// a document can't follow, none changes.
+// redo, every document that takes part must be as it was when its transaction started or was last done, and the others
+// must be untouched. While one of the documents can't follow, none changes.
 class Documents {
 public:
   explicit Documents(unsigned seed) : m_random(seed) {}
@@ -36,17 +36,17 @@ public:
 private:
   using State = Cells::State;
   struct Step {
-    int edit;  // the same in all documents of a global transaction
+    int edit;  // all documents of a global transaction have the same number here
     Transaction* transaction;
     State before, after;
   };
-  using Steps = std::vector<Step>;  // the last one is the next to undo or redo
+  using Steps = std::vector<Step>;  // the last step is the next to undo or redo
   struct Level {                    // an open transaction; the first one is the session
     Transaction* transaction;
     StrongRef<GlobalTransaction> global;
-    State before;  // an abort goes back to it
+    State before;  // an abort leads back to this state
     Steps done, undone;
-    std::optional<State> settled;  // since the last undo or redo; what was edited after it will be dropped
+    std::optional<State> settled;  // the state after the last undo or redo, which drops later edits
   };
   struct Doc {
     Doc() { mgr->startTransacting(); }
@@ -86,7 +86,7 @@ private:
       parts.clear();
       for (Doc& each : m_docs)
         if (std::ranges::count(each.levels, global, &Level::global) != 0) parts.push_back(&each);
-      for (Doc* part : parts)  // what is open inside ends first
+      for (Doc* part : parts)  // transactions that are open inside a part end first
         while (part->top().global != global) leave(*part, ++m_edits, commits);
     }
     const int edit = ++m_edits;
@@ -105,7 +105,8 @@ private:
     }
     return ended.before;
   }
-  // For each part of the global transaction that the innermost one belongs to, or else for that one alone.
+  // Calls the function for each part of the global transaction to which the innermost transaction belongs. If that
+  // belongs to none, calls it for the innermost transaction alone.
   template <class Function>
   void forEachPart(Doc& doc, Function function) {
     const StrongRef<GlobalTransaction> global = doc.top().global;
@@ -115,10 +116,10 @@ private:
         if (level.global == global) function(each, level);
   }
 
-  void forget(Doc& doc) {  // as the close of an asset does
+  void forget(Doc& doc) {  // forgets the history, as the close of an asset does
     if (const StrongRef<GlobalTransaction> global = doc.top().global; global.isNotNull()) {
       Alerts alerts;
-      global->destroyTxns();  // what is open is no history yet
+      global->destroyTxns();  // refused, since a transaction that is open is no history yet
       EXPECT_EQ(alerts.take().size(), 1u);
     }
     doc.mgr->trimUndo();
@@ -131,14 +132,14 @@ private:
       EXPECT_EQ(each.mgr->currentTransaction(),
                 each.levels.size() > 1 ? each.top().transaction : each.mgr->sessionTransaction());
       if (!std::exchange(each.isTorn, false)) continue;
-      while (each.levels.size() > 1) {  // an abort would keep what was lost
+      while (each.levels.size() > 1) {  // commits, since an abort would keep the lost changes
         each.mgr->commit();
         leave(each, ++m_edits, /*commits*/ true);
       }
       forget(each);
     }
   }
-  void loseDone(Doc& doc, const Level& level) {  // with what is older outside it
+  void loseDone(Doc& doc, const Level& level) {  // also loses what is older outside the level
     for (Level* each = &doc.levels.front(); each <= &level; ++each)
       if (!each->done.empty()) lose(each->done.back().edit);
     doc.isTorn = doc.levels.size() > 1;
@@ -147,7 +148,7 @@ private:
     if (!level.undone.empty()) lose(level.undone.back().edit);
     level.settled.reset();
   }
-  // What could only be undone or redone after the lost one is lost as well.
+  // Loses a step, and all steps that could be undone or redone only after it.
   void lose(int edit) {
     for (Doc& doc : m_docs)
       for (Level& level : doc.levels)
@@ -231,8 +232,8 @@ TEST(GlobalTransactionTest, AnUndoForgetsWhatIsToBeCopied) {
   mgr->destroy();
 }
 
-// A lost step takes what is older along in each document: here transactions of the first one, and steps of the second
-// one whose parts lie inside them.
+// When a step is lost, older steps of each document are lost with it. Here these are transactions of the first
+// document, and steps of the second one whose parts lie inside the first one's transactions.
 TEST(GlobalTransactionTest, APartMayBeLostWithTheTransactionAroundIt) {
   TransactionMgr* const managers[] = {TransactionMgr::make(nullptr), TransactionMgr::make(nullptr),
                                       TransactionMgr::make(nullptr)};
@@ -245,7 +246,7 @@ TEST(GlobalTransactionTest, APartMayBeLostWithTheTransactionAroundIt) {
     }
     global->commit(/*handOverChildren*/ false);
   };
-  for (int i = 0; i < 20; ++i) {  // their addresses decide which one dies first
+  for (int i = 0; i < 20; ++i) {  // the addresses decide which transaction is destroyed first
     managers[0]->start(L"");
     commitInFirst(2);
     managers[0]->commit();

@@ -1,6 +1,6 @@
 #pragma once
-// Random steps through nested transactions, and what each must leave. After an abort, undo or redo the state must be
-// what it was when the transaction started or was last done.
+// Random steps through nested transactions, and the state that each of them must leave. After an abort, undo or redo
+// the state must be what it was when the transaction started or was last done.
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 
@@ -21,7 +21,7 @@ public:
 
   std::size_t next(std::size_t below) { return m_random() % below; }
 
-  // False: it is the turn of an edit, which the test makes.
+  // Takes a random step. False when it is the turn of an edit, which the test makes itself.
   bool step() {
     const Level& level = m_levels.back();
     const bool isOpen = m_levels.size() > 1;
@@ -57,9 +57,9 @@ private:
     State before, after;
   };
   struct Level {
-    State before;  // the transaction of this level
+    State before;  // the state before the transaction of this level
     std::vector<Step> done, undone;
-    std::optional<State> settled;  // since the last undo or redo; what was edited after it will be dropped
+    std::optional<State> settled;  // the state after the last undo or redo, which drops later edits
   };
 
   void start() {

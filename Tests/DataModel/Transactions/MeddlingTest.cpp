@@ -1,5 +1,5 @@
-// Histories of several documents whose hooks and receivers do at random what they shouldn't. Whatever has come of it,
-// all that is left can be undone and redone as a whole.
+// Histories of several documents. Their hooks and receivers do things at random that they shouldn't do. Whatever comes
+// of it, all that is left of a history can be undone and redone as a whole.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -27,7 +27,7 @@ class MeddlingTest : public DocumentsTest {
 protected:
   void run(unsigned seed);
 
-  std::string m_log;  // the steps; those made from inside another one are indented
+  std::string m_log;  // the steps; those that were made from inside another step are indented
 
 private:
   // Each hook of a transactor, and each receiver, may do anything.
@@ -258,7 +258,8 @@ void MeddlingTest::run(unsigned seed) {
     Application::get()->tasks().executeAll();
   }
   m_global = {};
-  for (const bool undoing : {true, false, true}) replayAll(undoing);  // drops what was made after the last one
+  // The last replay drops what was made after the one before.
+  for (const bool undoing : {true, false, true}) replayAll(undoing);
   const std::wstring before = dump();
   replayAll(/*undoing*/ false);
   const std::wstring after = dump();

@@ -1,4 +1,4 @@
-// Random edits of cells in nested transactions and beside them.
+// Random edits of cells, in nested transactions and outside transactions.
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 #include "Tests/DataModel/Transactions/HistoryModel.h"

@@ -27,7 +27,7 @@ TEST(TransactionCommands, DriveAManagerOfTheirOwn) {
           {L"Start", 1, L"Need to specify a user name for the transaction"},
           {L"Undo", 1, L"Need to start transaction system using TestTransaction.StartMgr command"},
           {L"StartMgr", 0, L""},
-          {L"StartMgr", 0, L""},  // in place of the first
+          {L"StartMgr", 0, L""},  // replaces the first manager
           {L"Start Edit", 0, L""},
           {L"CreateTransactedString 10", 0, L""},
           {L"CreateTransactedString 9", 0, L""},
@@ -42,7 +42,7 @@ TEST(TransactionCommands, DriveAManagerOfTheirOwn) {
           {L"Redo", 0, L""},
           {L"StopMgr", 0, L""},
           {L"DisplayPacketTransactor", 1, L"No packet transactor"},
-          {L"ModifyTransactedString 10", 0, L""},  // its transactor has gone with the manager
+          {L"ModifyTransactedString 10", 0, L""},  // the transactor of the string has gone with the manager
           {L"DeleteTransactedString 10", 0, L""},
       });
 }

@@ -21,7 +21,7 @@ protected:
   Cells m_cells{m_mgr, /*asEntities*/ true};
 };
 
-// Writes down each hook; the action is run in the hook of that name.
+// Writes down the name of each hook, and runs the action in the hook of that name.
 class LogTransactor : public ITransactor {
 public:
   LogTransactor(TransactionMgr* mgr, std::string& log) : ITransactor(mgr, nullptr), m_log(log) {}
@@ -126,7 +126,7 @@ TEST_F(TransactionMgrTest, HooksRunInOrder) {
   take();
   m_mgr->commit(false);
   EXPECT_EQ(take(), "preCommit a.onPreCommit b.onPreCommit a.onPostCommit b.onPostCommit postCommit ");
-  new LogBulletin(transactor, "c");  // beside transactions: goes with the one before it
+  new LogBulletin(transactor, "c");  // recorded outside transactions: undone with the transaction before it
   m_mgr->undo(nullptr);
   EXPECT_EQ(take(),
             "preAbortUnidentifiedChanges postAbortUnidentifiedChanges preUndo "
@@ -135,7 +135,7 @@ TEST_F(TransactionMgrTest, HooksRunInOrder) {
             "c.onPostNotifyChange(true) b.onPostNotifyChange(true) a.onPostNotifyChange(true) "
             "c.onPostTransactNotifyChange(true) b.onPostTransactNotifyChange(true) "
             "a.onPostTransactNotifyChange(true) postUndo ");
-  new LogBulletin(transactor, "d");  // after an undo: dropped by the next one
+  new LogBulletin(transactor, "d");  // recorded after an undo: dropped by the next undo or redo
   m_mgr->redo(nullptr);
   EXPECT_EQ(
       take(),
@@ -196,7 +196,7 @@ TEST_F(TransactionMgrTest, AReplayEndsThoughAHookThrows) {
     m_mgr->commit(false);
     m_mgr->undo(nullptr);
     EXPECT_TRUE(m_cells.state().empty());
-    edit("b", 2);  // the redo drops it
+    edit("b", 2);  // the redo drops this edit
     m_mgr->redo(nullptr);
     start();
     edit("b", 3);
@@ -297,7 +297,7 @@ TEST_F(TransactionMgrTest, TheNextToUndoIsTheLastIdentifiedOneAtAnyTime) {
       m_mgr->start(L"", L"", random() % 4 ? Change::eUnidentified : Change::eIdentified);
       m_mgr->commit();
     }
-    if (random() % 4) continue;  // much may happen between two questions
+    if (random() % 4) continue;  // much may happen between two questions, so the answers may be outdated
     const Transaction* last = nullptr;
     for (const Change& change : session->doneChanges())
       if (change.transaction()->type() == Change::eIdentified) last = change.transaction();
@@ -388,7 +388,7 @@ TEST_F(TransactionMgrTest, RestartKeepsNameAndStepCaches) {
   inner->restoreStepCache(/*undo*/ true);
   EXPECT_EQ(std::exchange(cacher.log, {}), L"whole ");
 
-  // Once it is committed, no step that was taken back can come again.
+  // Once the inner transaction is committed, steps that were taken back inside it can't be redone.
   inner->addStepCache(cacher.cache(L"3 "), ITransactionStepCacher::eMidStepBegin);
   inner->addStepCache(cacher.cache(L"4 "), ITransactionStepCacher::eMidStepEnd);
   inner->restoreStepCache(/*undo*/ true);

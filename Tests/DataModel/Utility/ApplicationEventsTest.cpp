@@ -1,4 +1,4 @@
-// The events that the library only delivers for the application.
+// Events that the application fires, and the library only delivers.
 #include "DataModel/Document/Events/AddInFileEventSource.h"
 #include "DataModel/Utility/DesignConfigurationEventSource.h"
 

@@ -22,7 +22,7 @@ namespace Qv {
 namespace {
 class DocumentReferences : public LinkedDocumentsTest {
 protected:
-  // "a" references "b" and "c", and "b" references "c", which references "d".
+  // Opens an assembly: "a" references "b" and "c", and "b" references "c", which references "d".
   Document* openAssembly(ELinkType type = ELinkType::eRequired) {
     make("d");
     make("c", {"d"}, type);
@@ -102,7 +102,7 @@ TEST_F(DocumentReferences, ValidationFindsReferencesThatNoLinkBacks) {
   EXPECT_TRUE(DocumentMgr::get()->validate(report)) << ToHString(report);
   make("unrelated");
   Document* const unrelated = open("unrelated");
-  Asset* const second = createAsset(b, L"Second");  // Nobody references it.
+  Asset* const second = createAsset(b, L"Second");  // no asset references this one
   second->addAssetRef(unrelated->asset(0u), ELinkType::eRequired, EPathType::eRelative);
   Segment* const design = second->segment(SegmentType::eDesign);
   const StrongRef<Node> user = Node::make(design);

@@ -17,7 +17,7 @@ struct ReadOnlyInTheCloud : IROInspector {
   ROType roType() const override { return ROType::eFolderPermission; }
 };
 
-// What the application knows of the designs of a test. The store is installed once and stays.
+// Plays what the application knows of the designs of a test. The store is installed once and stays.
 struct Collaboration : ICollaborationDataStore, ICloudBrowserUtilities {
   static Collaboration& installed() {
     static Collaboration store;
@@ -35,7 +35,7 @@ struct Collaboration : ICollaborationDataStore, ICloudBrowserUtilities {
   const Document *free = nullptr, *taken = nullptr, *bundled = nullptr, *foreign = nullptr;
 };
 
-// The assembly top -> sub -> part, saved.
+// The tests begin with the saved assembly top -> sub -> part.
 class DocumentSavabilityTest : public DocumentsTest {
 protected:
   DocumentSavabilityTest() {
@@ -146,7 +146,7 @@ TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
   }
   for (Document* const document : {sub, top}) document->clearChange(false);
   Status status;
-  EXPECT_FALSE(top->save(status, nullptr));  // the changes below it were asked for too
+  EXPECT_FALSE(top->save(status, nullptr));  // the changes below the document were asked for, too
   EXPECT_NE(status.toString().find(L"part"), std::wstring::npos);
   ICloudBrowserUtilities::replace(former);
 }
@@ -184,7 +184,7 @@ TEST_F(DocumentSavabilityTest, ADocumentThatBecomesACopyNeedsNoSave) {
   part->markDirty(/*newVersion*/ true);
   {
     Alerts alerts;
-    Utility::convertToXRefDocument(part);  // No save would write the change any more.
+    Utility::convertToXRefDocument(part);  // now no save would write the change
     EXPECT_EQ(alerts.take().size(), 1u);
   }
   part->clearChange(/*newVersion*/ false);

@@ -196,7 +196,7 @@ TEST_F(EIPMgrTest, ThePathOfTheComponentFollowsTheHistory) {
   EXPECT_EQ(manager.activeEIPComponentObjectPath(top), path());
   history->undo();
   EXPECT_TRUE(manager.activeEIPComponentObjectPath(top).empty());
-  // Another entity takes the memory of the former one, so the next has another address.
+  // Another entity takes the memory of the former one. So the redo makes the entity at a new address.
   const StrongRef<MockEntity> other = MockEntity::make(part->asset(0u)->segment(SegmentType::eDesign));
   history->redo();
   EXPECT_EQ(manager.activeEIPComponentObjectPath(top), path());

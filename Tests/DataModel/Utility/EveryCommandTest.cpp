@@ -1,4 +1,4 @@
-// Every command of the library with no parameter, with nonsense and with stale handles.
+// Runs every command of the library without parameters, with nonsense and with stale handles.
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/Request/Request.h"
 #include "DataModel/Segment/Segment.h"
@@ -16,8 +16,10 @@ namespace Qv {
 namespace {
 class EveryCommandTest : public DocumentsTest {
 protected:
-  EveryCommandTest() { std::filesystem::current_path(m_folder.path()); }  // nonsense is a good name for a file
-  // Some commands take a handle for a number of minutes, of runs or of requests until one fails.
+  // Some commands make a file whose name is nonsense.
+  EveryCommandTest() { std::filesystem::current_path(m_folder.path()); }
+  // Some commands take a handle for a number: of minutes, of runs, or of requests until one fails. These lines set the
+  // numbers back.
   ~EveryCommandTest() override {
     for (const wchar_t* const line :
          {L"AutoSave.FinishAutomation", L"Options.CrashRecoveryTime 5", L"Options.AutoVersioningTime 60",
@@ -29,7 +31,7 @@ protected:
 
   static Segment* designOf(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
 
-  // Unsaved work in the latest document, which is also the current one.
+  // Makes unsaved work in the latest document, which is also the current one.
   static unsigned int makeWork() {
     Document* const document = createDocument();
     PeopleSamples::makeEmployees(designOf(document));
@@ -47,7 +49,8 @@ protected:
   }
 
   static std::vector<std::wstring> badInputs() {
-    for (int i = 0; i < 3; ++i) createDocument()->close();  // so that no stale handle is also an entity's id
+    // Uses up handles, so that no stale handle is also an entity's id.
+    for (int i = 0; i < 3; ++i) createDocument()->close();
     Document* const gone = createDocument();
     const std::wstring segment = std::to_wstring(designOf(gone)->sessionWideID());
     const std::wstring words[] = {L"nonsense",
@@ -71,7 +74,8 @@ protected:
     return inputs;
   }
 
-  // Opening a file that isn't there, and making a document of a type without segments, are meant to raise an alert.
+  // Whether the command succeeds. Two failures are meant to raise an alert: opening a file that isn't there, and making
+  // a document of a type without segments.
   static bool succeeds(const std::wstring& line) {
     const std::string text = ToHString(line) + '\n';
     const CrashReport crashReport(text);
@@ -86,7 +90,7 @@ protected:
     return result.code == 0;
   }
 
-  // What commands leave behind in the process when they take nonsense for a name.
+  // Removes what commands leave in the process when they take nonsense for a name.
   static void cleanUp() {
     for (const wchar_t* const line : {L"StrongRef.StopTracking", L"TestTransaction.StopMgr", L"DocumentMgt.CloseAll"})
       succeeds(line);
@@ -98,14 +102,16 @@ protected:
 };
 
 TEST_F(EveryCommandTest, BadInputLosesNothing) {
-  const std::set<std::wstring> closeTheLatest{L"DocumentMgt.Close", L"PDocument.Close"};  // without a parameter
+  // These close the latest document when they get no parameter.
+  const std::set<std::wstring> closeTheLatest{L"DocumentMgt.Close", L"PDocument.Close"};
   const std::set<std::wstring> obeyWhateverFollows{
       L"DocumentMgt.CloseAll",          L"PDocument.CloseAll",     L"MemberSet.ChangeEmployeeSample",
       L"MemberSet.CreateSampleForTest", L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor",
       L"MemberSet.CreateEmployeeSample"};
   const std::vector<std::wstring> inputs = badInputs();
   for (const TextCommand* const command : TextCommandMgr::get()->commands()) {
-    if (command->group() == L"Echo") continue;  // bound to Python by the tests of scripting, and so never removed
+    // The tests of scripting bind this command to Python, so it is never removed.
+    if (command->group() == L"Echo") continue;
     const std::wstring name = command->group() + L'.' + command->name();
     for (const std::wstring& input : inputs) {
       SCOPED_TRACE(ToHString(name + L' ' + input + L" (no document)"));

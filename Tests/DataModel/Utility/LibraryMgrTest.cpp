@@ -80,7 +80,7 @@ TEST_F(LibraryMgrTest, AScanFindsTemplatesWithTheirFiles) {
 TEST_F(LibraryMgrTest, AFolderThatCannotBeReadHasNoLibraries) {
   create_directories(m_folder.path() / "home");
   create_directory_symlink(std::filesystem::path("velkorn"),
-                           m_folder.path() / "home/velkorn");  // in a circle
+                           m_folder.path() / "home/velkorn");  // the link leads to itself
   RestartedLibraryMgr manager;
   EXPECT_EQ(manager.toString(), "");
   manager.shutdown();
@@ -89,7 +89,7 @@ TEST_F(LibraryMgrTest, AFolderThatCannotBeReadHasNoLibraries) {
 TEST_F(LibraryMgrTest, RemovingATemplateSparesTheOthers) {
   std::set<std::string> others{"Bracket_v2.ovx", "Bracket_v2.png", "Bracket_v2.txt", "bracket.ovx",
                                "bracket.png",    "bracket.txt",    "Br.ovx"};
-  // The library has no items for Bracket.5.OVX, and for Bracket7.ovx beside the one in the folder A.
+  // The library has no items for Bracket.5.OVX and Bracket7.ovx, although the folder A has a Bracket7.ovx, too.
   others.insert({"Bracket.5.OVX", "Bracket.5.png", "A/Bracket7.ovx", "Bracket7.ovx", "Bracket7.png"});
   std::set<std::string> all = others;
   all.insert({".ovx", "Bracket.ovx", "Bracket.png", "Bracket_z.txt"});
@@ -128,7 +128,7 @@ TEST_F(LibraryMgrTest, LibrariesOutlastARestartAndRemovedOnesDont) {
   }
   EXPECT_EQ(RestartedLibraryMgr().toString(), "Mine/Zoë's:1 é.ovx=/mine/1 é.ovx, Old/Old:a=/a, ");
   {
-    RestartedLibraryMgr first, last;  // of two programs that run at once
+    RestartedLibraryMgr first, last;  // two programs that run at the same time
     first.createLibrary(L"First", L"", "", "", L"", L"");
     first.library(L"Old")->createLibraryItem(L"b", "/b", "");
     first.removeLibrary(L"Mine");

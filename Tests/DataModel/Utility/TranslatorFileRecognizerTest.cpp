@@ -6,7 +6,7 @@
 
 namespace Qv {
 namespace {
-// Accepts the files whose names don't hold its identifier.
+// A translator that accepts files whose names don't hold its identifier.
 class SampleTranslator : public Translator, ITranslator {
 public:
   SampleTranslator(const std::string& id, const std::wstring& pattern) : m_id(id), m_pattern(pattern) {

@@ -4,7 +4,8 @@
 #include "Tests/DataModel/Selection/ShapesTest.h"
 
 namespace Qv::Shapes {
-// Its hooks look at another entity of its segment: too early while the segment is read, and in time afterwards.
+// An entity whose hooks look at another entity of its segment. That is too early while the segment is read, and in time
+// afterwards.
 class Impatient : public Entity {
   QV_ENTITY_CLASS(Impatient)
 

@@ -1,4 +1,4 @@
-// Members of entities as JSON texts, and set from them.
+// Members of entities are written as JSON texts, and set from such texts.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
@@ -21,7 +21,7 @@
 
 namespace Qv {
 namespace {
-// Two classes with one script id, and references inside structs inside a list.
+// A struct with a reference. The entities below hold a list of such structs.
 struct JsonLink {
   static ConcreteValueMetaType<JsonLink>* s_metaType() {
     static ConcreteValueMetaType<JsonLink> type("Test.JsonLink", 0, "JsonLink");
@@ -35,7 +35,7 @@ struct JsonLink {
   int weight = 0;
 };
 
-// It has a hash, but no order.
+// A struct that has a hash, but no order.
 struct JsonPoint {
   static ConcreteValueMetaType<JsonPoint>* s_metaType() {
     static ConcreteValueMetaType<JsonPoint> type("Test.JsonPoint", 0, "JsonPoint");
@@ -100,7 +100,7 @@ TEST_F(JsonMembersTest, WhatIsGotCanBeSet) {
   from->friendsToChange() = {L"x", L"x"};
   from->raises(Raises(Date(7, 8, 2009), {Raise(Date(1, 1, 2011), 0.7f)}));
   from->addValue("number", new int64(std::numeric_limits<int64>::min()));
-  from->addValue("age", new int(7));  // from before the class had a member of that name
+  from->addValue("age", new int(7));  // stored before the class had a member of that name
   const std::string text = get(from.target());
   EXPECT_TRUE(JSONNode(text).isValid()) << text;
 
@@ -133,7 +133,7 @@ TEST_F(JsonMembersTest, OptionsChooseMembers) {
   EXPECT_EQ(few.find("\"name\""), few.npos) << few;
 }
 
-// What a text says must not leave a reference to another class, nor an array shorter than its count.
+// No text may leave a reference to an entity of another class, nor an array that is shorter than its count.
 TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
   const StrongRef<Manager> manager = Manager::make(segment, L"Ann", "1", false, 50, Date(), 1, L"", {});
   const StrongRef<Worker> worker = Worker::make(segment, L"Bob", "2", true, 40, Date(), 1, L"", {});
@@ -155,7 +155,7 @@ TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
   EXPECT_TRUE(worker->arrayData()[0] == 3 && std::isnan(worker->arrayData()[1]));
 }
 
-// A list is emptied before it is filled, so it stays as it is unless all of the text fits.
+// A list is emptied before it is filled. So it stays as it is unless the whole text fits.
 TEST_F(JsonMembersTest, AListStaysWholeOrIsReplacedWhole) {
   const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", false, 30);
   person->parentsAgesToChange() = {57, 58};
@@ -170,7 +170,7 @@ TEST_F(JsonMembersTest, AListStaysWholeOrIsReplacedWhole) {
     EXPECT_EQ(set(person.target(), text) + set(entity.target(), text), 0u) << text;
     EXPECT_EQ(get(person.target()) + get(entity.target()), before) << text;
   }
-  EXPECT_GT(set(person.target(), R"({"childrenAges": [["Ben"]]})"), 0u);  // the form without zeros
+  EXPECT_GT(set(person.target(), R"({"childrenAges": [["Ben"]]})"), 0u);  // the text leaves out the zeros
   EXPECT_EQ(person->childrenAgesToChange(), (std::map<std::wstring, unsigned short>{{L"Ben", 0}}));
   for (const bool isNew : {true, false})
     EXPECT_EQ(set(entity.target(), R"({"points": [{"x": 1}, {"x": 2}, {"x": 3}]})") != 0, isNew);
@@ -179,7 +179,7 @@ TEST_F(JsonMembersTest, AListStaysWholeOrIsReplacedWhole) {
 TEST_F(JsonMembersTest, SharedEntitiesAreWrittenOnce) {
   const StrongRef<JsonBase> top = created(new JsonBase(segment, 100));
   StrongRef<JsonBase> last = top;
-  for (uint64 id = 101; id < 140; ++id) {  // each owns the next one twice
+  for (uint64 id = 101; id < 140; ++id) {  // each entity owns the next one twice
     const StrongRef<JsonBase> next = created(new JsonBase(segment, id));
     last->links = {{next, 0}, {next, 0}};
     last = next;
@@ -203,7 +203,7 @@ TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
   EXPECT_EQ(set(entity.target(), get(entity.target())), 0u);
   EXPECT_EQ(set(entity.target(), R"({"links": [{"target": 7}]})"), 0u);
 
-  // The first link is the only owner of its target; that of the second lies in a segment that isn't loaded.
+  // The first link is the only owner of its target. The target of the second link lies in a segment that isn't loaded.
   Segment* const unloaded = Segment::create(segment->asset(), 9, "far", segment->segmentType());
   entity->links = {{SimplePerson::make(segment, L"", "", true, 1), 1}, {StrongRef<Entity>(unloaded, 3), 2}};
   const std::string owned = EntityRefConvertor::EntityRefToJSON(entity->links[0].target);

@@ -8,8 +8,8 @@
 
 namespace Qv {
 namespace {
-// Stands for any kind of node. Visits are answered as the letters after the name say: s skips the children, r asks for
-// a revisit, e adds an error, x throws.
+// A node of any kind. The letters after its name say how its visits are answered: s skips the children, r asks for a
+// revisit, e adds an error, x throws.
 struct Visited : IVisitable {
   std::string name, behaviour;
   EType kind;
@@ -42,7 +42,7 @@ struct VisitRecorder : Visitor {
     for (char& c : node->behaviour) {
       if (c == 's') result.set(VisitorResult::eSkipChildren);
       if (c == 'r') result.set(VisitorResult::eRevisit);
-      if (c == 'r') c = ' ';  // once
+      if (c == 'r') c = ' ';  // asks for only one revisit
       if (c == 'e') addStatus(StatusCode::makeError(L"bad " + std::wstring(node->name.begin(), node->name.end())));
       if (c == 'x') throw std::runtime_error("thrown");
     }
@@ -84,7 +84,7 @@ TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
     EXPECT_EQ(fresh.text, c.expected) << c.of;
     EXPECT_EQ(fresh.visitorStatus().isError(), c.error) << c.of;
     if (c.error) continue;
-    recorder.text.clear();  // a second walk of one visitor starts clean
+    recorder.text.clear();  // a second walk of the same visitor starts clean
     m.behaviour = c.m;
     recorder.visit();
     EXPECT_EQ(recorder.text, c.expected) << c.of;

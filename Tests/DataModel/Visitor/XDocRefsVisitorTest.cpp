@@ -16,14 +16,14 @@ StrongRef<Manager> makeManager(Segment* segment, const std::wstring& name, const
   return Manager::make(segment, name, "", true, 40, {}, 1, L"", above);
 }
 
-// The chief owns a deputy in its own document, who manages a worker in another one. The worker observes the deputy and
-// refers back to it.
+// The chief owns a deputy in its own document. The deputy manages a worker in another document, who observes the deputy
+// and refers back to it.
 class XDocRefs : public DocumentsTest {
 protected:
   XDocRefs() { designSegment(m_pHome)->addRoot(m_chief, "chief"); }
   ~XDocRefs() override { m_deputy->removeManages(m_worker); }
 
-  // The names of the entities found, and how many strong references, passive ones and observers were.
+  // The names of the entities that were found, and the numbers of strong references, passive references and observers.
   static std::wstring find(RefsVisitorContext&& context) {
     context.collectRefs(true);
     XDocRefsVisitor visitor(context, /*observers*/ true, /*perTarget*/ false);

@@ -36,7 +36,7 @@
 namespace Qv::WholeTests {
 namespace {
 using EntityTests::Node;
-using Role = std::string;  // "top", "bolt": the same for all files that come from one design
+using Role = std::string;  // the same for all files that come from one design, such as "top" or "bolt"
 
 // A root entity. A node may own a child, which may hold the root of a part, and may watch an entity of a part.
 struct Item {
@@ -47,7 +47,8 @@ struct Item {
   Role heldPart = {};
   Role watchedPart = {};
   uint64 watchedId = 0;
-  bool isWatchLost = false;  // perhaps: a file was written while an undo had taken the entity away
+  // True when the watch may be lost: a file was written while an undo had taken the entity away.
+  bool isWatchLost = false;
 };
 using Items = std::map<std::string, Item>;  // by root name
 using State = std::array<Items, 2>;         // by asset
@@ -59,18 +60,19 @@ struct File {
   std::map<Role, std::wstring> parts;
 };
 
-// What a document in memory holds. It stays while it has a window or is the part of another.
+// What a document in memory holds. The document stays while it has a window, or while another document uses it as a
+// part.
 struct Open {
   Document* document = nullptr;
   Role role;
-  std::wstring path;         // of the original
+  std::wstring path;         // the path of the original
   bool isCopy = false;       // opened from "_XRef_"
-  bool isInContext = false;  // a copy that only one document has, and edits
+  bool isInContext = false;  // true for a copy that only one document has, and that is edited there
   bool hasWindow = false;
   State state;
   std::map<Role, Open*> parts;
   std::vector<State> done, undone;
-  std::vector<std::wstring> imageFiles;  // that must stay until its next save
+  std::vector<std::wstring> imageFiles;  // these image files must stay until the next save
   std::optional<File> startedBackup, finishedBackup, savedInContext;
 
   bool uses(const Open& part) const { return parts.contains(part.role) && parts.at(part.role) == &part; }
@@ -86,7 +88,7 @@ struct Open {
       return other.second.id == item.watchedId || other.second.childId == item.watchedId;
     });
   }
-  std::map<Role, Open*> partsAtAnyDepth() const {  // the nearest and first of each role
+  std::map<Role, Open*> partsAtAnyDepth() const {  // the nearest part of each role, and the first of several
     std::map<Role, Open*> all = parts;
     for (const auto& [partRole, part] : parts) all.merge(part->partsAtAnyDepth());
     return all;
@@ -114,7 +116,7 @@ protected:
   int m_nCheckedBackups = 0;
 
 private:
-  struct NoBackups : AutoSaveDisabler {  // waits for one that is being written
+  struct NoBackups : AutoSaveDisabler {  // also waits for a backup that is being written
     NoBackups() : AutoSaveDisabler(nullptr) {
       deliverUntil([] { return !controller().isInAutoSavingProcess(); });
     }
@@ -129,7 +131,7 @@ private:
   std::string newText() { return std::to_string(++m_nTexts); }
   std::wstring newPath(const std::string& name);
   void log(const std::string& step, const Open* = nullptr);
-  static Segment* design(const Open&, unsigned asset);  // loads it
+  static Segment* design(const Open&, unsigned asset);  // this loads the asset
 
   std::map<Role, Open*> targets(const Open& open) const { return m_bIndirect ? open.partsAtAnyDepth() : open.parts; }
 
@@ -186,7 +188,8 @@ private:
   SavesMigratedFiles m_handler;
 
   unsigned m_nTexts = 0;
-  // Entities also watch the parts of parts. These then keep their files, so that each role means one document.
+  // Entities also watch the parts of parts. In such a history all parts keep their files, so that each role means one
+  // document.
   bool m_bIndirect = false;
   std::filesystem::path m_project;
   std::map<std::wstring, File> m_files;
@@ -249,7 +252,7 @@ Document* AssemblyHistoryTest::create() {
   return document;
 }
 
-// Both assets reference the first asset of each part, in the order of the roles.
+// Makes a document whose two assets reference the first asset of each part, in the order of the roles.
 void AssemblyHistoryTest::makeFile(const Role& role, const std::vector<Role>& parts) {
   const BinaryPersistenceSwitch binary(next(4) != 0);
   const auto linkType = next(3) == 0 ? LinkMgmtType::ELinkType::eAssociative : LinkMgmtType::ELinkType::eRequired;
@@ -273,7 +276,7 @@ void AssemblyHistoryTest::makeFile(const Role& role, const std::vector<Role>& pa
   EXPECT_TRUE(made.document->close());
 }
 
-// A new design, not saved yet, whose second asset is a copy of the source's.
+// Makes a new design, which is not saved yet. Its second asset is a copy of the source's.
 void AssemblyHistoryTest::derive(Open& source) {
   Status status;
   Open made;
@@ -358,7 +361,7 @@ void AssemblyHistoryTest::add(Open& open, unsigned asset, const std::string& nam
   change(open, asset, name);
 }
 
-// As an application would, it pastes references only where the parts are referenced that they lead into.
+// Pastes an item. As an application would, it pastes references only where the parts are referenced to which they lead.
 bool AssemblyHistoryTest::paste(Open& open, unsigned asset, const std::string& name) {
   CloneManager* const manager = CloneManager::get();
   if (!m_clipboard) return false;
@@ -378,7 +381,8 @@ bool AssemblyHistoryTest::paste(Open& open, unsigned asset, const std::string& n
   return true;
 }
 
-// A file may watch an entity that its part has never saved. The library would give that id to the next new entity.
+// A file may watch an entity that its part has never saved. The library would give that id to the next new entity, so
+// this skips such ids.
 void AssemblyHistoryTest::skipLostIds(const Open& open) {
   Segment* const segment = design(open, 0);
   while (segment->getHighestId() < m_highestIds[open.role]) {
@@ -442,7 +446,8 @@ void AssemblyHistoryTest::copy(Open& open) {
 
 // Files
 
-// What is open from that file already stays as it is, also a copy whose original has changed.
+// Adds the document to the model. A document that is open from the file already stays as it is, and so does a copy
+// whose original has changed.
 Open& AssemblyHistoryTest::modelOpen(const std::wstring& path, const File& file, bool forReference) {
   const bool isCopy = forReference && GetParam();
   for (Open& open : m_open)
@@ -468,11 +473,11 @@ void AssemblyHistoryTest::findDocuments(Open& open, Document* document) {
   }
 }
 
-// A window holds a lock on its document.
+// Opens the document in a window, which holds a lock on it.
 Open& AssemblyHistoryTest::open(const std::wstring& path, const File& file) {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status);
-  // A part whose changes in a context were set aside is older than its assembly knows it, which is a warning.
+  // A part may be older than its assembly knows it, when its changes in a context were set aside. That is a warning.
   if (!document || status.isError()) throw std::runtime_error(ToHString(status.toString()));
   Open& open = modelOpen(path, file, /*forReference*/ false);
   findDocuments(open, document);
@@ -511,7 +516,7 @@ void AssemblyHistoryTest::forgetUnused() {
   while (m_open.remove_if(isUnused) != 0) {}
 }
 
-// Where work is kept that was saved in a context and never published.
+// The file for work that was saved in a context and never published.
 std::wstring AssemblyHistoryTest::nextOtherVersion(const std::filesystem::path& path) const {
   for (unsigned number = 1;; ++number) {
     const std::string name = path.stem().string() + " (other version " + std::to_string(number) + ").whole";
@@ -551,10 +556,11 @@ void AssemblyHistoryTest::withFailingDisk(const std::function<void(Status&)>& wo
     const FailingCall call(1 + next(12));
     work(status);
   }
-  controller().replaceSavedFile({});  // waits for the auto-save thread: the recovery list may be what can't be written
+  // Waits for the auto-save thread, since the next file to fail may be the recovery list.
+  controller().replaceSavedFile({});
 }
 
-// The model expects every edit in the files, also when the library has seen no need to write one.
+// Saves the document. The model expects every edit in the files, even if the library has seen no need to write one.
 void AssemblyHistoryTest::save(Open& open) {
   log("save", &open);
   if (next(4) == 0) withFailingDisk([&](Status& status) { open.document->save(status); });
@@ -568,7 +574,7 @@ void AssemblyHistoryTest::save(Open& open) {
   expectSaved(open);
 }
 
-// The undo needs what the save has swept from the package.
+// Undoes edits after a save: the undo needs what the save has swept from the package.
 void AssemblyHistoryTest::saveAndUndo(Open& open) {
   const unsigned edits = next(4);
   for (unsigned i = 0; i < edits; ++i) transaction(open);
@@ -606,7 +612,7 @@ void AssemblyHistoryTest::saveCopy(Open& open) {
   m_files[path] = open.asFile();
 }
 
-// The UI thread stands still, so the model is that of the document.
+// The UI thread stands still meanwhile, so the model fits the document.
 void AssemblyHistoryTest::documentAutoSaveStartedInBackground(AutoSaveEventBase* event) {
   const std::lock_guard lock(m_mutex);
   for (Open& open : m_open)
@@ -619,7 +625,7 @@ void AssemblyHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
     if (open.document == event->document()) open.finishedBackup = open.startedBackup;
 }
 
-// The backup holds the document as it was when the last one that finished began.
+// The backup holds the document as it was when the last finished backup began.
 void AssemblyHistoryTest::checkBackup(Open& edited) {
   if (next(2) == 0) bringBackupUpToDate(edited.document);
   const NoBackups noBackups;
@@ -636,7 +642,7 @@ void AssemblyHistoryTest::checkBackup(Open& edited) {
   ++m_nCheckedBackups;
 }
 
-// All documents close as in a crash, and those with a backup come back from it, the parts first.
+// Closes all documents as in a crash. Those with a backup come back from it, the parts first.
 void AssemblyHistoryTest::crashAndRecover() {
   log("crash");
   const NoBackups noBackups;
@@ -649,7 +655,7 @@ void AssemblyHistoryTest::crashAndRecover() {
   controller().remoteTermination(false);
 
   for (const auto& [backup, path, file] : backups) {
-    if (DocumentMgr::get()->document(path)) {  // as the part of an older backup
+    if (DocumentMgr::get()->document(path)) {  // already open, as the part of an older backup
       controller().deleteARecoveryFile(backup);
       continue;
     }
@@ -660,8 +666,8 @@ void AssemblyHistoryTest::crashAndRecover() {
     recovered.finishedBackup = file;
     log("  as", &recovered);
   }
-  // Unlike an application, this takes parts from the staging folder. The recovery of their assembly deletes the copies
-  // there that no backup of its own has followed.
+  // Unlike an application, this takes parts from the staging folder. When their assembly is recovered, copies there are
+  // deleted if no backup of their own has followed.
   for (const Open& open : m_open)
     if (const std::filesystem::path copy = controller().getAutoSavedFile(open.document);
         copy.parent_path().string().ends_with('_') && !exists(copy))
@@ -706,7 +712,8 @@ std::string AssemblyHistoryTest::found(Entity* entity) const {
   return text;
 }
 
-// It loads nothing, and looks at images, which writes them out, only when all is asked for.
+// Compares all documents with the model. This loads nothing. It looks at images only when `all` is asked for, since
+// that writes them out.
 void AssemblyHistoryTest::compare(bool all) {
   EXPECT_EQ(DocumentMgr::get()->documents(), m_open.size());
   for (const Open& open : m_open) {
@@ -764,7 +771,7 @@ void AssemblyHistoryTest::step() {
   if (choice < 19) return copy(open);
   if (choice < 21) return saveAndUndo(open);
   if (choice >= 32) return editInContext(open);
-  // The model doesn't know what a crash leaves of a context, nor a context that two documents share.
+  // The model doesn't know what a crash leaves of a context, nor what a context is that two documents share.
   if ((choice == 25 || choice == 26) && std::ranges::any_of(m_open, &Open::isInContext)) return;
   if (choice < 22) return saveAs(open);
   if (choice < 23) return saveCopy(open);
@@ -817,7 +824,7 @@ void AssemblyHistoryTest::run(unsigned seed) {
 INSTANTIATE_TEST_SUITE_P(, AssemblyHistoryTest, testing::Bool(),
                          [](const testing::TestParamInfo<bool>& test) { return test.param ? "copies" : "inPlace"; });
 
-// QV_FIRST_SEED repeats a history that failed; the moments of its backups differ from run to run.
+// QV_FIRST_SEED repeats a history that failed, but its backups come at other moments.
 TEST_P(AssemblyHistoryTest, DocumentsFilesAndBackupsHoldWhatWasDone) {
   for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(10); ++seed) {
     EXPECT_NO_THROW(run(seed));

@@ -1,5 +1,5 @@
 #pragma once
-// The choices of a random history, which its seed repeats, and its steps.
+// The random choices of a history and the log of its steps. The same seed gives the same choices.
 #include "Tests/CrashReport.h"
 
 #include <iterator>

@@ -1,6 +1,6 @@
 // A random history of assemblies whose components come and go. They are inserted from closed parts, from the windows of
 // parts and from copies, and are deleted, pasted, undone and redone. Assets are closed one by one. Each component
-// always shows what a model says. AssemblyHistoryTest has parts that stay, and one document of each.
+// always shows what a model says. In AssemblyHistoryTest, by contrast, parts stay, and each is a single document.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
@@ -47,20 +47,20 @@ bool contains(const Shapes& shapes, uint64 id) {
 constexpr std::array assetNames{L"A", L"B"};
 
 struct Design {
-  int level = 0;  // Its components show parts of lower levels.
+  int level = 0;  // the components of a document show parts of lower levels
   Shown shown;
   std::set<std::pair<unsigned, uint64>> lost;  // components that may have lost their part, by asset and id
 };
 
 struct OpenDesign : Design {
   Document* document = nullptr;
-  std::wstring path;    // of the original
+  std::wstring path;    // the path of the original
   bool isCopy = false;  // opened from "_XRef_"
   bool hasWindow = false;
-  bool isGivenUp = false;          // The user has closed it, and saw it nowhere else.
-  Design stored;                   // in its package, which is a backup until a recovered document is saved
-  std::array<bool, 2> isClosed{};  // Such an asset is as it is stored.
-  bool hasMovedPart = false;       // since it was stored
+  bool isGivenUp = false;          // the user has closed the document, and saw it nowhere else
+  Design stored;                   // what its package holds; that is a backup until a recovered document is saved
+  std::array<bool, 2> isClosed{};  // a closed asset is as it is stored
+  bool hasMovedPart = false;       // true when a part has moved since the document was stored
   std::vector<Shown> done, undone;
 
   bool hasClosedAsset() const { return isClosed[0] || isClosed[1]; }
@@ -69,8 +69,8 @@ struct OpenDesign : Design {
     return shape.isComponent() &&
            (lost.contains({asset, shape.id}) || !shape.part || !shape.part->has(shape.partAsset, shape.partId));
   }
-  // Whether a component that is saved now finds it again. No save writes a copy, nor what the user has closed: there it
-  // only finds what the file has.
+  // Whether a component that is saved now finds the entity again. No save writes a copy, nor a document that the user
+  // has closed. In those, the component finds only what the file has.
   bool isFoundAgain(unsigned asset, uint64 id) const {
     return has(asset, id) && (!document->isReadOnlyRefdDoc() || contains(stored.shown[asset], id));
   }
@@ -102,7 +102,7 @@ private:
     return std::filesystem::path(open.path).stem().string() + (open.isCopy ? "*" : "");
   }
   void log(const std::string& step, const OpenDesign& open) { m_log += "\n" + step + " " + nameOf(open); }
-  static Segment* design(const OpenDesign&, unsigned asset);  // loads it
+  static Segment* design(const OpenDesign&, unsigned asset);  // this loads the asset
 
   // Documents
   void make(int level);
@@ -176,7 +176,7 @@ void ComponentHistoryTest::make(int level) {
   EXPECT_TRUE(made.document->close());
 }
 
-// One that the model doesn't know yet is as its file.
+// Finds the model of the document. A document that the model doesn't know yet is as its file.
 OpenDesign& ComponentHistoryTest::find(Document* document) {
   const auto known = std::ranges::find(m_open, document, &OpenDesign::document);
   if (known != m_open.end()) return *known;
@@ -192,7 +192,7 @@ OpenDesign& ComponentHistoryTest::find(Document* document) {
   return open;
 }
 
-// Null: the component waits for its part, and may lose it.
+// The part that the component shows. Null when the component waits for its part, which it may lose.
 OpenDesign* ComponentHistoryTest::findPart(const OpenDesign& open, unsigned asset, const Shape& shape) {
   const Asset* const source = open.document->asset(assetNames[asset]);
   for (unsigned i = 0; i < source->refdAssets(); ++i)
@@ -207,7 +207,7 @@ OpenDesign* ComponentHistoryTest::findPart(const OpenDesign& open, unsigned asse
   return nullptr;
 }
 
-// In a window, or in one that shows it.
+// Whether the user sees the document, in its own window or in that of a document that shows it.
 bool ComponentHistoryTest::isSeen(const OpenDesign& open) const {
   const auto showsIt = [&](const OpenDesign& other) {
     return std::ranges::any_of(other.shown, [&](const Shapes& shapes) {
@@ -218,7 +218,7 @@ bool ComponentHistoryTest::isSeen(const OpenDesign& open) const {
          std::ranges::any_of(m_open, [&](const OpenDesign& other) { return showsIt(other) && isSeen(other); });
 }
 
-// A window holds a lock on its document.
+// Opens the document in a window, which holds a lock on it.
 OpenDesign& ComponentHistoryTest::open(const std::wstring& path) {
   const bool isNew = std::ranges::none_of(
       m_open, [&](const OpenDesign& one) { return one.path == path && !one.isCopy && !one.isGivenUp; });
@@ -248,7 +248,8 @@ void ComponentHistoryTest::closeAll() {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
 }
 
-// A document stays open as long as another one uses it, or has used it and may do so again after an undo.
+// Removes closed documents from the model. A document stays open as long as another one uses it, or has used it and may
+// do so again after an undo.
 void ComponentHistoryTest::forgetClosed() {
   std::set<const OpenDesign*> closed;
   for (const OpenDesign& open : m_open)
@@ -269,7 +270,7 @@ void ComponentHistoryTest::forgetClosed() {
   m_open.remove_if([&](const OpenDesign& open) { return closed.contains(&open); });
 }
 
-// It belongs to the document as that was last saved, and the history ends.
+// Closes an asset. From then on it is as the document was last saved, and the history ends.
 void ComponentHistoryTest::closeAsset(OpenDesign& open, unsigned asset) {
   if (open.hasClosedAsset() || open.hasMovedPart) return;
   Asset* const closing = open.document->asset(assetNames[asset]);
@@ -290,7 +291,7 @@ void ComponentHistoryTest::saved(const Document* document) {
   open->hasMovedPart = false;
 }
 
-// The model expects every edit in the file, also when the library has seen no need to write one.
+// Saves the document. The model expects every edit in the file, even if the library has seen no need to write one.
 void ComponentHistoryTest::save(OpenDesign& open) {
   log("save", open);
   Status status;
@@ -299,8 +300,8 @@ void ComponentHistoryTest::save(OpenDesign& open) {
   saved(open.document);
 }
 
-// The links of those that use it follow, and their next save stores that once they are marked. The model doesn't know
-// whether a closed asset still shares the links.
+// Saves the document under another name. The links of documents that use it follow, and their next save stores that
+// once they are marked. The model doesn't know whether a closed asset still shares the links.
 void ComponentHistoryTest::saveAs(OpenDesign& open) {
   if (std::ranges::any_of(m_open, &OpenDesign::hasClosedAsset)) return;
   log("save as", open);
@@ -326,7 +327,7 @@ void ComponentHistoryTest::saveCopy(OpenDesign& open) {
   m_files[path] = open.asFile();
 }
 
-// The backups of a document and of the changed ones that it references. The UI thread waits for them.
+// Notes the backups of a document and of the changed documents that it references. The UI thread waits meanwhile.
 void ComponentHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
   for (const OpenDesign& open : m_open)
     if (open.document == event->document()) m_backups[open.path] = open.asFile();
@@ -337,7 +338,7 @@ void ComponentHistoryTest::backUp(const OpenDesign& open) {
   EXPECT_TRUE(controller().forceCrashRecoveryBackup(open.document));
 }
 
-// All documents close, and those with a backup come back from it.
+// Closes all documents as in a crash. Those with a backup come back from it.
 void ComponentHistoryTest::crashAndRecover() {
   m_log += "\ncrash";
   controller().remoteTermination(true);
@@ -350,7 +351,8 @@ void ComponentHistoryTest::crashAndRecover() {
     Status status;
     if (!controller().recover(record, status)) throw std::runtime_error(ToHString(status.toString()));
   }
-  // A part comes with its assembly, which shows a copy of the part's own file when there are copies.
+  // A part comes back with its assembly. When references open from copies, the assembly shows a copy of the part's own
+  // file.
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
     OpenDesign& open = find(DocumentMgr::get()->document(i));
     if (!open.document->isRecoveredFile()) continue;
@@ -369,7 +371,7 @@ void ComponentHistoryTest::addBody(OpenDesign& open, unsigned asset, const std::
   open.shown[asset][name] = {body->id(), text};
 }
 
-// The part is an open document, perhaps a copy that others use, or a file.
+// Inserts a part. It is an open document, perhaps a copy that others use, or a file.
 void ComponentHistoryTest::insert(OpenDesign& open, unsigned asset, const std::string& name) {
   std::vector<OpenDesign*> parts;
   for (OpenDesign& part : m_open)
@@ -411,7 +413,8 @@ bool ComponentHistoryTest::paste(OpenDesign& open, unsigned asset, const std::st
   return true;
 }
 
-// Nobody can add the reference of a component that comes back while its part lacks what it showed.
+// Whether an undo can bring these components back. Nobody can add the asset reference of a component while its part
+// lacks what the component showed.
 bool ComponentHistoryTest::canTakeBack(const OpenDesign& open, const Shown& shown) {
   for (const unsigned asset : {0, 1})
     for (const auto& [name, shape] : shown[asset])
@@ -422,7 +425,7 @@ bool ComponentHistoryTest::canTakeBack(const OpenDesign& open, const Shown& show
 void ComponentHistoryTest::transaction(OpenDesign& open) {
   log("edit", open);
   const Shown before = open.shown;
-  design(open, open.isClosed[0] ? 1 : 0);  // The first load starts the history.
+  design(open, open.isClosed[0] ? 1 : 0);  // the first load starts the history
   TransactionMgr* const manager = open.document->transactionMgr();
   manager->start(L"Edit");
   for (unsigned n = 1 + next(3); n > 0; --n) {
@@ -491,7 +494,7 @@ std::string ComponentHistoryTest::expected(const Shape& shape) {
   return part + " " + ToHString(assetNames[shape.partAsset]) + "#" + std::to_string(shape.partId);
 }
 
-// It loads nothing.
+// Compares all documents with the model, and loads nothing.
 void ComponentHistoryTest::compare() const {
   std::multiset<std::string> documents, known;
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
@@ -514,7 +517,7 @@ void ComponentHistoryTest::compare() const {
     }
 }
 
-// Each component has one use.
+// Each component must count as one use of its asset reference.
 void ComponentHistoryTest::compareReferences(const OpenDesign& open, unsigned asset) const {
   std::map<const Asset*, unsigned> expected, uses;
   for (const auto& [name, shape] : open.shown[asset]) {

@@ -368,7 +368,7 @@ void ContextHistoryTest::insert(Document* parent) {
     opened(part, status, {{id, {}}});
     m_open.at(part).file.id.clear();
     EXPECT_TRUE(part->path(newPath("made")));
-    save(part);  // Else it can't be referenced.
+    save(part);  // else it can't be referenced
   } else {
     part = way == 1 ? m_pMgr->openForReference(file, status, {}) : m_pMgr->openForReferenceXA(file, parent, status, {});
     opened(part, status);
@@ -381,7 +381,7 @@ void ContextHistoryTest::editInContext(Document* parent) {
   if (open.state.targets.empty()) return;
   const auto [component, target] = any(open.state.targets);
   const std::wstring original = originalOf(target);
-  if (!std::filesystem::exists(original)) return;  // It came back from a crash, and has to be saved first.
+  if (!std::filesystem::exists(original)) return;  // it came back from a crash, and has to be saved first
   log("edit " + component + " in", parent);
   const std::wstring path = target->path();
   Status status;
@@ -503,7 +503,7 @@ void ContextHistoryTest::useTemplate(Document* source) {
   Status status;
   source->saveCopyAs(path, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
   check(status);
-  if (status.isWarning()) {  // It needs a part that no save has written yet.
+  if (status.isWarning()) {  // it needs a part that no save has written yet
     std::filesystem::remove(path);
     return;
   }
@@ -576,7 +576,7 @@ void ContextHistoryTest::publish(Document* part) {
   log("publish", part);
   const std::wstring from = part->path(), to = originalOf(part);
   std::error_code noFolder;
-  boost::system::error_code gone;  // What has lost its use is still being deleted.
+  boost::system::error_code gone;  // what has lost its use is still being deleted
   for (const auto& blob : std::filesystem::directory_iterator(blobsOf(from), noFolder)) {
     const std::string file = blob.path().filename();
     std::filesystem::create_directory(blobsOf(to));
@@ -627,8 +627,8 @@ void ContextHistoryTest::crash() {
     auto& [state, done, undone, file, hasWindow] = m_open.at(document);
     if (m_files.contains(document->path())) file.id = m_files.at(document->path()).id;
     if (const auto known = saves.find({document->path(), state.id}); known != saves.end()) file.saves = known->second;
-    if (document->lockCount() == 0) window(document);                    // It got a name of its own.
-    if (document->path().empty()) document->path(newPath("recovered"));  // It was never saved.
+    if (document->lockCount() == 0) window(document);                    // it got a name of its own
+    if (document->path().empty()) document->path(newPath("recovered"));  // it was never saved
   }
   for (const File& file : unsaved)
     if (std::ranges::none_of(m_open, [&](const auto& entry) { return entry.second.state.id == file.id; }) &&

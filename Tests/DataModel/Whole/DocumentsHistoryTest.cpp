@@ -32,23 +32,24 @@ using EntityTests::Node;
 using WholeTests::Mesh;
 using Guid = std::wstring;
 
-// The root of another asset.
+// The root of an asset that another one refers to.
 struct Target {
-  std::wstring path;  // of the original document
+  std::wstring path;  // the path of the original document
   Guid asset;
-  bool mayBeMissing = false;  // It was not there when its user was written or opened.
+  bool mayBeMissing = false;  // true when the target was not there when its user was written or opened
 };
 
 // Each asset has a root, which may refer to two others, and a blob.
 struct AssetState {
   Guid parent;  // empty for visible assets
   std::string text, blob;
-  std::array<std::optional<Target>, 2> targets = {};  // the one that it owns, and the one that it only names
+  // The target that the root owns, and the target that it only names.
+  std::array<std::optional<Target>, 2> targets = {};
 };
 
 struct State {
   std::map<Guid, AssetState> assets = {};
-  Guid active = {};  // empty: any
+  Guid active = {};  // empty when any asset may be active
   std::string property = {};
 
   template <class Function>
@@ -61,7 +62,7 @@ struct State {
 
 struct Open {
   Document* document;
-  std::wstring path;  // of the original
+  std::wstring path;  // the path of the original
   State state;
   bool hasWindow = false;
   std::vector<State> done = {}, undone = {};
@@ -75,7 +76,7 @@ void check(const Status& status) {
   if (status.isError()) throw std::runtime_error(ToHString(status.toString()));
 }
 
-Segment* design(Asset* asset) {  // loads it
+Segment* design(Asset* asset) {  // this loads the asset
   Status status;
   asset->fullyInitializeIfNeeded(status);
   check(status);
@@ -93,7 +94,7 @@ Asset* assetOf(const Document* document, const Guid& guid) {
   return *std::ranges::find(assets, guid, id);
 }
 
-// The assets with all that hide below them.
+// Adds all assets that are hidden below the given ones.
 std::set<Guid> withHidden(const State& state, std::set<Guid> assets) {
   for (std::size_t size = 0; size != assets.size();) {
     size = assets.size();
@@ -103,8 +104,8 @@ std::set<Guid> withHidden(const State& state, std::set<Guid> assets) {
   return assets;
 }
 
-// Whether the asset can be copied into the document: no reference may lead from there to a document of the same or a
-// higher level, or to a copy that still has what the document has deleted.
+// Whether the asset can be copied into the document. No reference may then lead to a document of the same or a higher
+// level, or to a copy that still has what the document has deleted.
 bool mayHold(const Open& target, const Open& source, const Asset* asset) {
   if (source.path == target.path || levelOf(source.path) < levelOf(target.path)) return true;
   for (unsigned i = 0; i < asset->refdAssets(); ++i) {
@@ -131,7 +132,7 @@ private:
   Asset* anyAsset(const Open& open) { return open.document->allAsset(next(open.document->allAssets())); }
   std::string newText() { return std::to_string(++m_nTexts); }
   std::wstring newPath(int level);
-  bool mayMakeFile() const { return m_files.size() < 8; }  // With few files, more of them use each other.
+  bool mayMakeFile() const { return m_files.size() < 8; }  // few files, so that more of them use each other
   void log(const std::string& step, const std::wstring& path) { m_log += "\n" + step + " " + nameOf(path); }
 
   // The model
@@ -181,7 +182,7 @@ private:
   const WholeTests::SaveListener m_saves{[this](const Document* document) { saved(document); }};
 };
 
-// Documents refer to those of lower levels.
+// A new path for a document of the level. Documents refer only to those of lower levels.
 std::wstring DocumentsHistoryTest::newPath(int level) {
   const std::filesystem::path folder = m_project / (next(2) == 0 ? "a" : "b/c");
   create_directories(folder);
@@ -190,7 +191,7 @@ std::wstring DocumentsHistoryTest::newPath(int level) {
 
 // The model
 
-// One that the model doesn't know yet is as its file.
+// Finds the model of the document. A document that the model doesn't know yet is as its file.
 Open& DocumentsHistoryTest::find(Document* document) {
   const auto known = std::ranges::find(m_open, document, &Open::document);
   if (known != m_open.end()) return *known;
@@ -202,7 +203,7 @@ Open& DocumentsHistoryTest::find(Document* document) {
   return open;
 }
 
-// Documents open and close with those that reference them.
+// Brings the list of open documents up to date. Documents open and close with those that reference them.
 void DocumentsHistoryTest::update() {
   m_open.remove_if([](const Open& open) {
     const bool isOpen = DocumentMgr::get()->isValid(open.document, /*acceptOpening*/ false);
@@ -213,7 +214,7 @@ void DocumentsHistoryTest::update() {
 }
 
 // Whether the document that the asset references has the target at this moment. Nobody knows where a reference without
-// a target leads, so that is expected to be missing only if it is missing somewhere.
+// a target leads. So such a target counts as missing only if it is missing somewhere.
 bool DocumentsHistoryTest::isThere(const Asset* source, const Target& target) const {
   bool isEverywhere = m_files.at(target.path).assets.contains(target.asset);
   for (const Open& open : m_open) {
@@ -261,7 +262,7 @@ void DocumentsHistoryTest::setBlob(Asset* asset, const std::string& text) {
   StrongRef<ImageSerializer>(blob)->fileName(file, /*recordChange*/ true);
 }
 
-// To another asset of the document, or to one of a document of a lower level.
+// Makes references to another asset of the document, or to an asset of a document of a lower level.
 void DocumentsHistoryTest::refer(Open& open, Asset* asset) {
   std::vector<std::wstring> paths;
   for (const auto& [path, file] : m_files)
@@ -330,7 +331,7 @@ void DocumentsHistoryTest::edit(Open& open) {
 }
 
 bool DocumentsHistoryTest::transaction(Open& open, const std::function<void()>& work) {
-  design(anyAsset(open));  // The first load starts the history.
+  design(anyAsset(open));  // the first load starts the history
   const State before = open.state;
   TransactionMgr* const manager = open.document->transactionMgr();
   manager->start(L"Edit");
@@ -356,7 +357,7 @@ void DocumentsHistoryTest::replay(Open& open, bool undoing) {
   from.pop_back();
 }
 
-// References between the copied assets lead to the copies.
+// The states of the copied assets. References between these assets lead to the copies.
 std::map<Guid, AssetState> DocumentsHistoryTest::copiesOf(const Open& source, const Open& target,
                                                           const std::map<Guid, Guid>& newGuids, bool drop) const {
   const auto isInTarget = [&](const std::wstring& path, const Guid& guid) {
@@ -418,7 +419,7 @@ void DocumentsHistoryTest::copyAssets(Open& source, Open& target, bool areMoved)
     for (Asset* const asset : assets) erase(source, asset);
 }
 
-// It can't be undone, and neither can what was done before.
+// Erases the asset. That can't be undone, and neither can what was done before.
 void DocumentsHistoryTest::erase(Open& open, Asset* asset) {
   if (asset == open.document->activeAsset() || asset->lockCount() != 0) return;
   log("erase " + ToHString(asset->name()) + " of", open.path);
@@ -437,7 +438,7 @@ Open& DocumentsHistoryTest::addWindow(Document* document, const std::wstring& pa
   m_open.push_back({document, path, state, /*hasWindow*/ true});
   document->addLock(L"window");
   EXPECT_TRUE(document->path(path));
-  m_files[path] = state;  // as it will be saved
+  m_files[path] = state;  // the next save writes this
   return m_open.back();
 }
 
@@ -502,7 +503,7 @@ void DocumentsHistoryTest::save(Open& open) {
   saved(open.document);
 }
 
-// Assets of several documents become a new one.
+// Writes assets of several documents into a new one.
 void DocumentsHistoryTest::writeAssets(Open& open) {
   const bool includeHidden = next(2) == 0, drop = next(4) == 0;
   const std::wstring path = newPath(levelOf(open.path) + 1);
@@ -524,7 +525,7 @@ void DocumentsHistoryTest::writeAssets(Open& open) {
   Status status;
   DocumentMgr::get()->writeToDiskAsANewDocument(assets, open.document->documentType(), path, status, includeHidden,
                                                 drop, /*omitLinks*/ false);
-  if (status.isError()) {  // Two assets have one name or identifier.
+  if (status.isError()) {  // two assets have the same name or identifier
     EXPECT_GT(written.size(), 1u) << ToHString(status.toString());
     m_log += " refused";
     return;
@@ -532,7 +533,7 @@ void DocumentsHistoryTest::writeAssets(Open& open) {
   m_files[path] = fileOf(written, path, drop);
 }
 
-// References between the written assets stay inside the file.
+// What the written file has to hold. References between the written assets stay inside the file.
 State DocumentsHistoryTest::fileOf(Written written, const std::wstring& path, bool drop) const {
   State file;
   for (auto& [asset, state] : written) {
@@ -557,7 +558,7 @@ State DocumentsHistoryTest::fileOf(Written written, const std::wstring& path, bo
   return file;
 }
 
-// Another file is opened in the place of the document.
+// Opens another file in the place of the document.
 void DocumentsHistoryTest::replace(Open& old) {
   const std::wstring path = any(m_files).first;
   if (path == old.path) return;
@@ -571,13 +572,13 @@ void DocumentsHistoryTest::replace(Open& old) {
   if (!closesInside) close(old);
 }
 
-// The backups of a document and of the changed ones that it references. The UI thread waits for them.
+// Notes the backups of a document and of the changed documents that it references. The UI thread waits meanwhile.
 void DocumentsHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
   for (const Open& open : m_open)
     if (open.document == event->document()) m_backups[open.path] = asFile(open);
 }
 
-// All documents close, and those with a backup come back from it.
+// Closes all documents as in a crash. Those with a backup come back from it.
 void DocumentsHistoryTest::crashAndRecover() {
   m_log += "\ncrash";
   controller().remoteTermination(true);
@@ -611,7 +612,7 @@ void DocumentsHistoryTest::compareTarget(const Asset* source, const std::optiona
       expected);
 }
 
-// It loads nothing. A look at an image writes it out.
+// Compares the document with the model, and loads nothing. A look at an image writes it out.
 void DocumentsHistoryTest::compare(const Open& open, bool withImages) const {
   SCOPED_TRACE(nameOf(open.path));
   const Document* const document = open.document;

@@ -107,7 +107,7 @@ protected:
   std::mt19937 m_random{m_seed};
   int m_number = static_cast<int>(m_seed + 1) * 1000;
   std::unique_ptr<Journal> m_journal;
-  const Alerts m_expected;  // Many files are not what they were.
+  const Alerts m_expected;  // many files are not as the library left them, which raises alerts
 };
 
 void Session::fill(Document* document) const {
@@ -151,7 +151,7 @@ void Session::begin() {
   registersClasses->close();
   for (const char* const name : {"home", "files", "trash"}) fs::create_directories(m_place / name);
   PathInfo::root((m_place / "home").string());
-  new CloudFolder;  // Its end would delete the folder.
+  new CloudFolder;  // never deleted: its end would delete the folder
   PersistenceOptionGroup::referenceSpecificVersion(m_place.filename().string().back() % 2 == 0);
   m_journal = std::make_unique<Journal>(m_place);
   if (!fs::exists(m_place / "ready")) {
@@ -170,7 +170,7 @@ void Session::edit(Document* document) {
   document->asset(0u)->markDirty(/*newRevision*/ true);
 }
 
-// Null also when the file manager has left something that is no document with these entities.
+// Null when the open fails, and when the file manager has left a file that is no document with these entities.
 Document* Session::openFile(const std::wstring& path) const {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status, nullptr);
@@ -183,12 +183,12 @@ std::vector<AutoSavedFileInfo> Session::offered() const {
   return records;
 }
 
-// What a save that was killed has not finished is none.
+// Whether the file is a document. One that a killed save has not finished is none.
 bool isDocumentFile(const fs::path& file) {
   return fs::is_regular_file(file) && !Zip::AsideFile::isOne(file) && ZipPackage::IsZipPackage(file.wstring());
 }
 
-// Those that the notes inside the package have; none in another file.
+// The numbers of the notes inside the package. A file that is no document has none.
 Numbers Session::numbersInFile(const fs::path& file) {
   Status status;
   const auto package = isDocumentFile(file) ? ZipPackage::open(file.wstring(), status) : nullptr;
@@ -202,7 +202,7 @@ Numbers Session::numbersInFile(const fs::path& file) {
   return numbers;
 }
 
-// Shared copies don't count.
+// The numbers in all files below the folder, except in shared copies.
 Numbers Session::numbersBelow(const fs::path& folder) {
   Numbers numbers;
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder))
@@ -221,7 +221,7 @@ void Session::checkBlobs(const fs::path& folder) {
 }
 
 void Session::check() {
-  // An assembly that opens brings back what was saved in its context.
+  // When an assembly opens, it brings back what was saved in its context.
   for (const fs::directory_entry& entry : fs::directory_iterator(m_place / "files"))
     if (entry.path().extension() == ".design") openFile(entry.path().wstring());
   DocumentMgr::get()->impl()->closeAll();
@@ -244,7 +244,7 @@ void Session::check() {
 void Session::recoverSome() {
   for (const AutoSavedFileInfo& record : offered()) {
     Status status;
-    if (next(2) == 0) controller().recover(record, status);  // Parts that it needs may be gone.
+    if (next(2) == 0) controller().recover(record, status);  // parts that the document needs may be gone
   }
 }
 
@@ -259,7 +259,7 @@ std::vector<Document*> Session::editable() const {
   return documents;
 }
 
-// A save takes the changed documents below along.
+// Saves the document. The changed documents below it are saved with it.
 void Session::save(Document* document) {
   Status status;
   if (!document->save(status, nullptr)) return;
@@ -270,9 +270,10 @@ void Session::save(Document* document) {
       m_journal->note("saved", numbersOf(other));
 }
 
-// The copies below an assembly are those of its context folder, which KillTest checks.
+// Backs the document up. The copies below an assembly lie in its context folder, which KillTest checks.
 void Session::backUp(Document* document) {
-  for (const AutoSavedFileInfo& record : offered())  // The first backup of a file replaces what nobody has recovered.
+  // The first backup of a file replaces copies that nobody has recovered.
+  for (const AutoSavedFileInfo& record : offered())
     if (record.oriSourceFile() == document->absolutePath())
       m_journal->note("closed", numbersInFile(record.autoSavedFile()));
   if (!document->openedForReferenceinXA() && controller().forceCrashRecoveryBackup(document) &&
@@ -304,12 +305,12 @@ void Session::workOn() {
     backUp(document);
   } else if (choice < 20 && document->asset(0u)->refdAssets() != 0) {
     const Asset* const part = document->asset(0u)->refdAsset(next(document->asset(0u)->refdAssets()));
-    if (!part) return;  // Its file is gone.
+    if (!part) return;  // the file of the part is gone
     const std::wstring original = LinkUtility::originalPathOf(part->document());
-    // The context may take it away from its file, with its unsaved changes and their backup.
+    // The context may take the document away from its file, with its unsaved changes and their backup.
     if (Document* const inPlace = DocumentMgr::get()->document(original); inPlace && root(inPlace)) save(inPlace);
     Document* const edited = DocumentMgr::get()->openForReferenceXA(original, document, status, {});
-    if (edited && root(edited)) edit(edited);  // else the file manager has damaged its entities
+    if (edited && root(edited)) edit(edited);  // otherwise the file manager has damaged the entities of the part
   } else if (choice == 20) {
     Document* const target = documents[next(documents.size())];
     if (target != document)
@@ -321,7 +322,7 @@ void Session::workOn() {
   }
 }
 
-// Never on its own: the test below starts it. The first program of a round checks what the last round has left.
+// Runs only when the test below starts it. The first program of a round checks what the last round has left.
 TEST_F(Session, DISABLED_Works) {
   begin();
   if (m_seed % 2 == 0) check();
@@ -332,14 +333,14 @@ TEST_F(Session, DISABLED_Works) {
   std::quick_exit(1);
 }
 
-// Knows nothing of the library. What it deletes or overwrites is kept in the trash.
+// Plays a file manager that knows nothing of the library. It keeps what it deletes or overwrites in the trash.
 class FileManager {
 public:
   FileManager(const fs::path& place, unsigned seed)
       : m_files(place / "files"), m_trash(place / "trash"), m_journal(place), m_random(seed), m_number(seed * 100) {}
 
   void act() {
-    std::list<ExternalFolder> held;  // Nobody copies a document in the middle of its save.
+    std::list<ExternalFolder> held;  // held so that nobody copies a document in the middle of its save
     std::vector<fs::path> documents, folders{m_files};
     std::error_code gone;
     for (fs::recursive_directory_iterator entry(m_files, gone), end; !gone && entry != end; entry.increment(gone)) {
@@ -381,7 +382,7 @@ private:
   void overwrite(const fs::path& file, const fs::path& source) const {
     std::ostringstream old, bytes;
     bytes << std::ifstream(source, std::ios::binary).rdbuf();
-    const int target = ::open(file.c_str(), O_RDWR | O_CLOEXEC);  // A save may replace the file meanwhile.
+    const int target = ::open(file.c_str(), O_RDWR | O_CLOEXEC);  // a save may replace the file meanwhile
     old << std::ifstream("/proc/self/fd/" + std::to_string(target), std::ios::binary).rdbuf();
     std::ofstream(m_trash / std::to_string(m_number), std::ios::binary) << old.str();
     EXPECT_EQ(::ftruncate(target, 0), 0);
@@ -399,7 +400,7 @@ TEST(FileManagerTest, MeetsProgramsThatLoseNothing) {
   const TemporaryFolder folder;
   const fs::path viewer = folder.path() / "build/dev/bin/viewer";
   fs::create_directories(viewer.parent_path());
-  fs::create_directory_symlink(fs::current_path(), folder.path() / "Tests");  // The program lists some of its files.
+  fs::create_directory_symlink(fs::current_path(), folder.path() / "Tests");  // the program lists some of its files
   fs::copy_file(KilledProcess::program(), viewer);
   std::mt19937 random(firstSeed());
   for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(8) && !testing::Test::HasFailure(); ++seed) {

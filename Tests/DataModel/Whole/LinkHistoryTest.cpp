@@ -1,5 +1,6 @@
 // Random histories of links. Components are inserted, led to other files, lost and found again, while their documents
-// are edited, undone, saved, closed and opened. Each shows the part that a model says, and its link leads there.
+// are edited, undone, saved, closed and opened. Each component shows the part that a model says, and its link leads
+// there.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -27,10 +28,10 @@ using Path = std::wstring;
 struct OpenDesign;
 
 struct Shown {
-  std::string text;  // of the root
+  std::string text;  // the text of the root
   struct Item {
     uint64 id = 0;
-    OpenDesign* part = nullptr;  // null while it waits, and in files
+    OpenDesign* part = nullptr;  // null while the component waits for its part, and in files
   };
   std::map<std::string, Item> components;  // by root name
 };
@@ -44,21 +45,21 @@ struct Link {
 };
 
 struct File {
-  int level = 0;         // Its components show parts of lower levels.
-  unsigned lineage = 0;  // Links can be led to files of the same.
+  int level = 0;         // the components of a document show parts of lower levels
+  unsigned lineage = 0;  // links can be led only to files of the same lineage
   Shown shown;
   std::map<std::wstring, Link> links;
 };
 
 struct LinkInMemory {
   std::shared_ptr<LinkInfo> link = {};
-  Path path = {};                // where it was led
-  OpenDesign* target = nullptr;  // which stays until the next open
+  Path path = {};                // the file to which the link was led
+  OpenDesign* target = nullptr;  // the document that stays the link's target until the next open
 };
 
 struct OpenDesign : File {
   Document* document = nullptr;
-  Path path;  // of the original
+  Path path;  // the path of the original
   bool isCopy = false;
   bool hasWindow = false;
   std::map<std::wstring, LinkInMemory> linksInMemory;
@@ -120,7 +121,7 @@ private:
   unsigned m_nTexts = 0;
   std::filesystem::path m_project;
   std::map<Path, File> m_files;
-  std::vector<std::tuple<std::filesystem::path, Path, File>> m_stash;  // earlier versions
+  std::vector<std::tuple<std::filesystem::path, Path, File>> m_stash;  // earlier versions of files
   std::list<OpenDesign> m_open;
   const WholeTests::SaveListener m_saves{[this](const Document* document) { saved(document); }};
 };
@@ -135,7 +136,8 @@ std::map<std::wstring, Link> LinkHistoryTest::linksOf(const Document* document) 
 
 // Documents
 
-// The one that an open finds. It reads the file anew when only an undo needs the document as it was.
+// The document that an open of the path finds. When only an undo needs a document as it was, an open reads the file
+// anew.
 OpenDesign* LinkHistoryTest::find(const Path& path, bool isCopy) {
   const auto found = std::ranges::find_if(m_open, [&](const OpenDesign& open) {
     const DocumentImpl* const document = open.document->impl();
@@ -145,7 +147,7 @@ OpenDesign* LinkHistoryTest::find(const Path& path, bool isCopy) {
   return found == m_open.end() ? nullptr : &*found;
 }
 
-// One that the model doesn't know yet is as its file.
+// Finds the model of the document. A document that the model doesn't know yet is as its file.
 OpenDesign& LinkHistoryTest::find(Document* document) {
   const auto known = std::ranges::find(m_open, document, &OpenDesign::document);
   if (known != m_open.end()) return *known;
@@ -166,7 +168,8 @@ void LinkHistoryTest::findNew() {
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) find(DocumentMgr::get()->document(i));
 }
 
-// A document stays open as long as another one uses it, or has used it and may do so again after an undo.
+// Removes closed documents from the model. A document stays open as long as another one uses it, or has used it and may
+// do so again after an undo.
 void LinkHistoryTest::forgetClosed() {
   std::set<const OpenDesign*> closed;
   for (const OpenDesign& open : m_open)
@@ -183,7 +186,7 @@ void LinkHistoryTest::forgetClosed() {
   m_open.remove_if([&](const OpenDesign& open) { return closed.contains(&open); });
 }
 
-// An open copy doesn't serve as a window.
+// Whether the path can be opened now. An open copy doesn't serve as a window.
 bool LinkHistoryTest::canOpen(const Path& path, bool asPart) {
   if (!m_files.contains(path)) return false;
   return find(path, asPart && GetParam()) || std::ranges::all_of(m_files[path].links, [&](const auto& one) {
@@ -193,7 +196,7 @@ bool LinkHistoryTest::canOpen(const Path& path, bool asPart) {
          });
 }
 
-// A window holds a lock on its document.
+// Opens the document in a window, which holds a lock on it.
 OpenDesign* LinkHistoryTest::open(const Path& path) {
   log("open " + nameOf(path));
   const bool isExpected = canOpen(path, /*asPart*/ false);
@@ -248,7 +251,7 @@ void LinkHistoryTest::make(int level) {
 
 // Edits
 
-// The part is one that the user has open, or a file.
+// Inserts a part, which is a document that the user has open, or a file.
 void LinkHistoryTest::insert(OpenDesign& open, const std::string& name) {
   std::vector<Path> parts;
   for (const auto& [path, file] : m_files)
@@ -275,7 +278,7 @@ void LinkHistoryTest::insert(OpenDesign& open, const std::string& name) {
 void LinkHistoryTest::transaction(OpenDesign& open) {
   log("edit " + nameOf(open));
   const Shown before = open.shown;
-  root(open.document);  // The first load starts the history.
+  root(open.document);  // the first load starts the history
   TransactionMgr* const history = open.document->transactionMgr();
   history->start(L"Edit");
   root(open.document)->name(ToIString(open.shown.text = newText()));
@@ -320,10 +323,11 @@ std::shared_ptr<LinkInfo> LinkHistoryTest::anyLink(const OpenDesign& open) {
   return asset->refdAssets() == 0 ? nullptr : asset->xAssetRef(next(asset->refdAssets()))->link();
 }
 
-// Whoever shows a part doesn't know by which of several links, and a save names the first.
+// Whether no other link leads to the same part. A component that shows a part doesn't know by which of several links,
+// and a save names the first.
 bool LinkHistoryTest::isOnlyLink(const OpenDesign& open, const std::wstring& name) {
   const auto found = open.linksInMemory.find(name);
-  if (found == open.linksInMemory.end()) return true;  // A component has just made it.
+  if (found == open.linksInMemory.end()) return true;  // a component has just made the link
   const LinkInMemory& known = found->second;
   const auto isSame = [&](const auto& one) {
     return one.second.path == known.path || (known.target && one.second.target == known.target);
@@ -331,7 +335,7 @@ bool LinkHistoryTest::isOnlyLink(const OpenDesign& open, const std::wstring& nam
   return std::ranges::count_if(open.linksInMemory, isSame) == 1;
 }
 
-// The part that is open stays until the next open of the document.
+// Leads a link to another file. A part that is open stays the target until the next open of the document.
 void LinkHistoryTest::lead(OpenDesign& open) {
   const std::shared_ptr<LinkInfo> link = anyLink(open);
   if (!link) return;
@@ -359,18 +363,19 @@ void LinkHistoryTest::renameLink(OpenDesign& open) {
 
 void LinkHistoryTest::note(OpenDesign& open) {
   const std::shared_ptr<LinkInfo> link = anyLink(open);
-  if (!link || !open.document->isBinary()) return;  // XML stores no attributes.
+  if (!link || !open.document->isBinary()) return;  // XML stores no attributes of links
   log("note in " + nameOf(open));
   link->addAttribute("note", ToIString(newText()));
   open.document->markDirty(/*newVersion*/ true);
 }
 
-// One that was missing may be back.
+// Loads the parts that the components wait for. A part that was missing may be back.
 void LinkHistoryTest::loadPart(OpenDesign& open) {
   for (const auto& [name, item] : open.shown.components) {
     const StrongRef<Component> waiting = component(open, name);
     const LinkInMemory& link = open.linksInMemory.at(waiting->reference()->linkName());
-    const bool isOnlyCopy = find(link.path, true) && !m_files.contains(link.path);  // The link may know it or not.
+    // The link may know this copy or not.
+    const bool isOnlyCopy = find(link.path, true) && !m_files.contains(link.path);
     if (item.part || (isOnlyCopy && !link.target)) continue;
     log("load " + name + " of " + nameOf(open));
     const bool isThere = link.target || canOpen(link.path, /*asPart*/ true);
@@ -387,7 +392,8 @@ void LinkHistoryTest::loadPart(OpenDesign& open) {
 
 // Files
 
-// A save tells of changes to a part that an undo has brought back after others had opened its file.
+// Checks the status of a save. It must tell of changes that the save left out, to a part that an undo has brought back
+// after others had opened its file.
 void LinkHistoryTest::expectAllSaved(const Status& status) {
   const bool isAnyLeft = std::ranges::any_of(DocumentMgr::get()->impl()->documents(), [](const Document* document) {
     return document->impl()->use().hasSteppedAside() && document->isDirty(/*askAdapters*/ false);
@@ -402,7 +408,8 @@ void LinkHistoryTest::save(OpenDesign& open) {
   expectAllSaved(status);
 }
 
-// The links of those that use it follow, also one that an undo may bring back.
+// Saves the document under another name. The links of documents that use it follow, even a link that an undo may bring
+// back.
 void LinkHistoryTest::saveAs(OpenDesign& open) {
   const Path path = newPath(open.level);
   log("save " + nameOf(open) + " as " + nameOf(path));
@@ -427,7 +434,7 @@ void LinkHistoryTest::saveCopy(OpenDesign& open) {
   for (auto& [name, item] : file.shown.components) item.part = nullptr;
 }
 
-// A file that nobody edits is copied, kept for later, deleted, or replaced by an earlier version.
+// Copies a file that nobody edits, keeps it for later, deletes it, or replaces it by an earlier version.
 void LinkHistoryTest::changeFiles() {
   const unsigned kind = next(4);
   if (kind == 0 && !m_stash.empty()) {
@@ -459,7 +466,7 @@ void LinkHistoryTest::changeFiles() {
 
 // Comparing
 
-// Each link leads where it was led, and its reference keeps the part open that it led to then.
+// Each link must lead where it was led, and its reference must keep the part open to which it led then.
 void LinkHistoryTest::compareLinks(OpenDesign& open) {
   const Asset* const asset = open.document->asset(0u);
   for (unsigned i = 0; i < asset->refdAssets(); ++i) {
@@ -468,7 +475,8 @@ void LinkHistoryTest::compareLinks(OpenDesign& open) {
     ASSERT_TRUE(reference.link());
     OpenDesign* const target = reference.target() ? &find(reference.target()->document()) : nullptr;
     LinkInMemory& known = open.linksInMemory[name];
-    if (target && known.link != reference.link()) known = {reference.link(), target->path};  // A component has made it.
+    // A component has made the link.
+    if (target && known.link != reference.link()) known = {reference.link(), target->path};
     EXPECT_EQ(reference.link()->fullToPath(), known.path);
     EXPECT_TRUE(target || open.waiting.contains(name)) << nameOf(known.path) << " is closed";
     if (!target) continue;
@@ -480,7 +488,7 @@ void LinkHistoryTest::compareLinks(OpenDesign& open) {
   std::erase_if(open.linksInMemory, [&](const auto& one) { return one.second.target && !links.contains(one.first); });
 }
 
-// A look at a component can have its reference keep the part open.
+// Compares the components with the model. A look at a component may make its reference keep the part open.
 void LinkHistoryTest::compareShown(OpenDesign& open) {
   if (!open.document->asset(0u)->fullyInitialized()) return;
   EXPECT_EQ(ToHString(root(open.document)->name()), open.shown.text);
@@ -494,7 +502,8 @@ void LinkHistoryTest::compareShown(OpenDesign& open) {
     const Asset* const asset = part ? part->asset() : nullptr;
     EXPECT_EQ(asset, item.part ? item.part->document->asset(0u) : nullptr) << name;
     const PassiveRef<Entity>& seen = *shown->getValue<PassiveRef<Entity>>("seen");
-    const bool waits = seen.xSegRef() && seen.xSegRef()->linkInfo();  // It may also have followed its link elsewhere.
+    // The component may also have followed its link to another file.
+    const bool waits = seen.xSegRef() && seen.xSegRef()->linkInfo();
     EXPECT_TRUE(waits || !part || seen.target()) << name;
     if (!isOnlyLink(open, shown->reference()->linkName())) continue;
     const Asset* const target = shown->reference()->target();

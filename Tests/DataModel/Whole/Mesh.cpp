@@ -30,7 +30,7 @@ struct MeshSerializer : BlobSerializer {
   Blob* doLoad(Asset* asset, BlobPart* part, Status&) const override {
     auto* const blob = new MeshBlob(asset, part);
     const TemporaryFile file(L"mesh");
-    // A save may load, and one of its writes may be made to fail.
+    // Reads twice, since a save may load the blob, and the test may make one of the save's writes fail.
     blob->bytes = part->extractZipPartToFile(file) || part->extractZipPartToFile(file) ? readFile(file) : "?";
     return blob;
   }
@@ -74,7 +74,7 @@ void Mesh::initializeMemberSet(std::uint32_t, MemberSet* set) {
   s_metaType()->dataModelCallback(&callback);
 }
 
-// Other bytes get another part.
+// The entity gets a new part for other bytes.
 void Mesh::bytes(const std::string& bytes) {
   const EntityChange change(this);
   m_bytes = bytes;

@@ -24,11 +24,11 @@ constexpr EDocument allDocuments[] = {eTop, ePart, eBolt};
 using Key = std::pair<unsigned, uint64>;  // the document and id of an entity
 constexpr uint64 nobody = PassiveRefBase::nullId;
 
-// An entity that has lost its name lives on while one that exists in the document above owns it.
+// An entity. One that has lost its name lives on while an entity that exists in the document above owns it.
 struct Item {
   std::string name;
   int64 number = 0;
-  uint64 owned = nobody;  // in the next document
+  uint64 owned = nobody;  // an entity of the next document
   std::set<Key> observed = {};
 };
 using State = std::map<uint64, Item>;
@@ -37,15 +37,15 @@ using States = std::array<State, std::size(allDocuments)>;
 // A transaction in the history of a document, with the state that it leads back (or on) to.
 struct Step {
   State state;
-  unsigned global;  // 0: it is of this document alone
+  unsigned global;  // 0 when the step is of this document alone
 };
-using Steps = std::array<std::vector<Step>, std::size(allDocuments)>;  // the next to undo or redo is the last
+using Steps = std::array<std::vector<Step>, std::size(allDocuments)>;  // the last step is the next to undo or redo
 struct Histories {
   States states;
   Steps done, undone;
 };
 
-// With the parameter all but the assembly are copies that nothing changes.
+// With the parameter true, all documents but the assembly are copies that nothing changes.
 class NeighboursTest : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
 protected:
   void run(unsigned seed);
@@ -56,7 +56,7 @@ private:
   State& state(unsigned document) { return m_now.states[document]; }
   Segment* design(unsigned document) const { return m_documents[document]->asset(0u)->segment(SegmentType::eDesign); }
   StrongRef<Watcher> entity(const Key& key) const { return design(key.first)->entity(key.second); }
-  uint64 any(unsigned document) {  // with a name
+  uint64 any(unsigned document) {  // any entity that has a name
     std::vector<uint64> ids;
     for (const auto& [id, item] : state(document))
       if (!item.name.empty()) ids.push_back(id);
@@ -127,7 +127,7 @@ void NeighboursTest::make() {
   m_files = m_now.states;
 }
 
-// What a file names and the other one lacks is gone.
+// Opens the documents. When a file names an entity that the other file lacks, that reference is gone.
 void NeighboursTest::open() {
   m_documents[eTop] = LinkedDocumentsTest::open(file(eTop));
   for (const unsigned document : {ePart, eBolt}) {
@@ -149,8 +149,8 @@ void NeighboursTest::add(unsigned document, const std::string& name) {
   state(document)[added->id()] = {name};
 }
 
-// The copy observes and owns what the original does at that moment. When an undo has taken away what the original owns,
-// the copy can get it only while somebody holds it.
+// Copies an entity. The copy observes and owns what the original observes and owns at that moment. When an undo has
+// taken away what the original owns, the copy can get it only while somebody holds it.
 void NeighboursTest::paste(unsigned document, uint64 id, const std::string& name) {
   Item item = state(document).at(id);
   if (item.owned != nobody && !exists(m_now.states, {document + 1, item.owned})) return;
@@ -213,7 +213,7 @@ void NeighboursTest::edit(unsigned document) {
   }
 }
 
-// With the other documents' parts of the steps, and what is based on them.
+// Forgets the steps of a document, with the parts of these steps in other documents and all that is based on them.
 void NeighboursTest::forget(Steps& steps, unsigned document) {
   for (const Step& step : std::exchange(steps[document], {}))
     for (std::vector<Step>& others : steps) {
@@ -247,7 +247,7 @@ void NeighboursTest::transaction() {
   for (const unsigned one : documents) m_now.done[one].push_back({before[one], isGlobal ? m_nGlobals : 0});
 }
 
-// Each document has a transaction of its own, and they end in any order.
+// Two documents have a transaction each, and these end in any order.
 void NeighboursTest::twoAtOnce() {
   const States before = m_now.states;
   std::vector<unsigned> documents(std::begin(allDocuments), std::end(allDocuments));
@@ -347,11 +347,11 @@ std::string NeighboursTest::expected() const {
   return text;
 }
 
-// Both sides of a subscription know it.
+// Who observes and owns whom, as the entities themselves tell it. Both sides of a subscription know it.
 std::string NeighboursTest::found() const {
   std::map<Key, StrongRef<Watcher>> entities;
-  // What an undo has taken away may still be owned, and so may own others, which then count as gone too.
-  std::map<const Entity*, bool> owned;  // by the entities of the document above, and whether any of them is not gone
+  // An entity that an undo has taken away may still be owned, and may own others. Those then count as gone, too.
+  std::map<const Entity*, bool> owned;
   for (const unsigned document : allDocuments) {
     std::vector<StrongRef<Entity>> all;
     design(document)->entities(all);
@@ -418,7 +418,7 @@ TEST_P(NeighboursTest, EachDocumentTakesBackItsOwnChanges) {
   }
 }
 
-// Either of two assets without a reference between them may be loaded first, and changed or copied before the other is
+// Two assets don't reference each other, so either may be loaded first, and changed or copied before the other is
 // loaded.
 TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
   Document* document = create("pair");
@@ -456,7 +456,8 @@ TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
   }
 }
 
-// The subject ends outside transactions, so one undo brings it back and takes away its observer of another asset.
+// The subject ends outside transactions. One undo brings it back, and takes away its observer, which is in another
+// asset.
 TEST_P(NeighboursTest, AnUndoneSubscriptionLeavesTheFile) {
   Document* document = create("pair");
   Segment* const segment = createAsset(document, L"Other")->segment(SegmentType::eDesign);
@@ -480,7 +481,7 @@ TEST_P(NeighboursTest, AnUndoneSubscriptionLeavesTheFile) {
   EXPECT_TRUE(observers.empty());
 }
 
-// Also in a part, whose entities the histories of others may name.
+// This holds also for a part, whose entities the histories of other documents may name.
 TEST_P(NeighboursTest, WhatHasComeAndGoneStaysGone) {
   LinkedDocumentsTest::make("bolt");
   LinkedDocumentsTest::make("top", {"bolt"});

@@ -28,7 +28,7 @@ using EntityTests::Node;
 using EntityTests::Watcher;
 using TransactionUtil::TxnMgrThreadScope;
 
-// A thread that owns a document, and does there what it is told.
+// A thread that owns a document, and does there whatever it is told.
 class OwnerThread {
 public:
   explicit OwnerThread(const Document* document) {
@@ -109,9 +109,9 @@ TEST_F(OwnershipTest, ACommonStepNeedsAThreadThatHasAllItsDocuments) {
     worker.run([&] {
       EXPECT_FALSE(partHistory->canUndo());
       EXPECT_EQ(alertsOf([&] { partHistory->undo(); }), 1u);
-      EXPECT_EQ(alertsOf([&] { history->start(L""); }), 1u);  // that of the UI thread
+      EXPECT_EQ(alertsOf([&] { history->start(L""); }), 1u);  // the history of the UI thread
     });
-    EXPECT_EQ(alertsOf([&] { editBoth(3); }), 1u);  // leaves the part out
+    EXPECT_EQ(alertsOf([&] { editBoth(3); }), 1u);  // leaves out the part that the other thread owns
     EXPECT_EQ(age(own), 3);
     history->undo();
   }
@@ -122,7 +122,7 @@ TEST_F(OwnershipTest, ACommonStepNeedsAThreadThatHasAllItsDocuments) {
   EXPECT_EQ(age(part), 1);
   EXPECT_TRUE(history->canRedo());
 
-  OwnerThread(part).run([&] { edit(part->activeAsset(), 4); });  // forgets what could be redone there
+  OwnerThread(part).run([&] { edit(part->activeAsset(), 4); });  // forgets what could be redone in the part
   EXPECT_FALSE(history->canRedo());
   EXPECT_FALSE(partHistory->canRedo());
   edit(own->activeAsset(), 5);
@@ -179,7 +179,7 @@ TEST_F(OwnershipTest, WhoWouldWaitForEverIsTold) {
   history->abort();
 }
 
-// The end of an entity changes the documents of those that observe it.
+// Entities of one document observe entities of another. The end of an entity changes the documents of its observers.
 class ObservedPartTest : public OwnershipTest {
 protected:
   static Segment* design(const Document* document) { return document->activeAsset()->segment(SegmentType::eDesign); }
@@ -233,9 +233,7 @@ TEST_F(ObservedPartTest, WhoeverTakesADocumentTakesThoseThatObserveIt) {
   worker.join();
 }
 
-// Two of them always belong together. Whoever would wait for ever gives back what it has.
-// While a step can be redone, an undo first drops what has changed since, here the end of the node. That brings the
-// node back for a moment, before it has an owner again.
+// Two of the documents always belong together. A thread that would wait for ever gives back what it has.
 TEST_F(ObservedPartTest, ANodeIsHeardAgainWhoeverOwnedItLast) {
   observe();
   StrongRef<Node>(watcher())->child(node());
@@ -278,13 +276,13 @@ TEST_F(ObservedPartTest, ThreadsTakeDocumentsInAnyOrderAndHaveThemAlone) {
             uses.emplace_back(users.at(order[i]));
             edit(order[i]->activeAsset(), static_cast<int>(round));
           }
-        } catch (const Exception&) {  // the others go on
+        } catch (const Exception&) {  // the other threads go on
         }
       --working;
     });
   Status status;
   for (std::size_t i = 0; working != 0; ++i) {
-    documents[i % documents.size()]->save(status);  // or is refused
+    documents[i % documents.size()]->save(status);  // the save may be refused
     Application::get()->tasks().executeAll();
   }
   for (std::thread& thread : threads) thread.join();
@@ -410,7 +408,7 @@ TEST_F(OwnershipTest, ACloseEndsTheBackupThatItsHolderWaitsFor) {
   std::thread holder([&] {
     const DelayDocumentClosing held(part);
     isHeld = true;
-    EXPECT_FALSE(controller().forceCrashRecoveryBackup(part));  // needs a delivery of events
+    EXPECT_FALSE(controller().forceCrashRecoveryBackup(part));  // a backup needs a delivery of events
   });
   while (!isHeld || controller().documentBeingAutoSaved() != part) std::this_thread::yield();
   EXPECT_TRUE(part->close());

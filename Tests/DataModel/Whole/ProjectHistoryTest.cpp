@@ -33,19 +33,19 @@ struct Way {
 };
 
 struct ShownPart {
-  OpenProjectFile* part = nullptr;  // null in files, and while it is missing
-  Way way = {};                     // used then
+  OpenProjectFile* part = nullptr;  // null in files, and while the part is missing
+  Way way = {};                     // the way that was used when the part was opened
 };
 using ShownParts = std::map<std::string, ShownPart>;  // by root name
 
 struct ProjectFile {
-  int level = 0;  // It shows files of lower levels.
+  int level = 0;  // a file shows only files of lower levels
   ShownParts parts;
 };
 
 struct OpenProjectFile : ProjectFile {
   Document* document = nullptr;
-  Path path;            // of the original
+  Path path;            // the path of the original
   bool isCopy = false;  // opened from "_XRef_"
   bool hasWindow = false;
   std::vector<ShownParts> done = {}, undone = {};
@@ -103,11 +103,11 @@ private:
   Path m_root;
   std::map<Path, ProjectFile> m_files;
   std::list<Open> m_open;
-  std::map<Path, std::pair<Path, std::map<Path, ProjectFile>>> m_away;  // by their former places
+  std::map<Path, std::pair<Path, std::map<Path, ProjectFile>>> m_away;  // the key is the place where they were
   const WholeTests::SaveListener m_saves{[this](const Document* document) { saved(document); }};
 };
 
-// Places. Beside the root lies a symbolic link to it, with "@" before its name.
+// Places. Beside the root of a project lies a symbolic link to it, whose name begins with "@".
 
 Path ProjectHistoryTest::real(const Path& path) {
   Path real = fs::path(path).lexically_normal().string();
@@ -135,7 +135,7 @@ Path ProjectHistoryTest::leadsTo(const Way& way, const Path& from) {
   return real(folder / (way.pathType == EPathType::eNoPath ? fs::path(way.text).filename() : fs::path(way.text)));
 }
 
-// A folder or a file, of which no document is open unless it is only copied.
+// Moves a folder or a file. No document of it may be open unless it is only copied.
 void ProjectHistoryTest::moveFiles() {
   const auto isInUse = [&](const Path& place) {
     return std::ranges::any_of(m_open, [&](const Open& open) { return (open.path + "/").starts_with(place + "/"); });
@@ -191,7 +191,7 @@ ProjectHistoryTest::Open* ProjectHistoryTest::find(const Path& path, bool isCopy
   return found == m_open.end() ? nullptr : &*found;
 }
 
-// What an operation has opened is as its file was. A part that was missing may be back.
+// Adds the documents that an operation has opened, which are as their files were. A part that was missing may be back.
 void ProjectHistoryTest::discover() {
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
     Document* const document = DocumentMgr::get()->document(i);
@@ -269,7 +269,7 @@ void ProjectHistoryTest::make(const Path& path, int level) {
   close(made);
 }
 
-// How the link is stored. It leads to the part.
+// How the link to the part is stored.
 Way ProjectHistoryTest::wayTo(const Open& open, const std::string& name) const {
   const ShownPart& shown = open.parts.at(name);
   const StrongRef<Component> component = design(open)->rootEntity(name);
@@ -299,16 +299,16 @@ void ProjectHistoryTest::save(Open& open) {
   LinkedDocumentsTest::save(open.document);
 }
 
-// The links of those that use it follow, and their next save stores that.
+// Saves the document under another name. The links of documents that use it follow, and their next save stores that.
 void ProjectHistoryTest::saveAs(Open& open) {
   const auto isByName = [&](const auto& one) { return wayTo(open, one.first).pathType == EPathType::eNoPath; };
-  if (std::ranges::any_of(open.parts, isByName)) return;  // The name may mean another file there.
+  if (std::ranges::any_of(open.parts, isByName)) return;  // in another folder, the name alone may mean another file
   log("save", open.path);
   const Path former = std::exchange(open.path, newPath(anyFolder(), std::to_string(open.level) + "-") + ".design");
   log("  as", open.path);
   for (auto& [name, shown] : open.parts)
     if (!shown.part) shown.way = {shown.way.type, EPathType::eAbsolute, leadsTo(shown.way, former)};
-  for (Open& one : m_open) {  // A component that came back would look for its part by the name that this had.
+  for (Open& one : m_open) {  // a component that comes back would look for its part by the former name
     one.done.clear();
     one.undone.clear();
   }
@@ -325,7 +325,7 @@ void ProjectHistoryTest::insert(Open& open, const std::string& name) {
     if (file.level < open.level && (find(path, GetParam()) || canOpen(path))) files.push_back(path);
   if (files.empty()) return;
   const Path path = any(files);
-  Open* part = next(4) == 0 ? find(path, false) : nullptr;  // as an application that offers its windows does
+  Open* part = next(4) == 0 ? find(path, false) : nullptr;  // an application that offers its windows does this
   if (!part) {
     Status status;
     const Document* const document = DocumentMgr::get()->openForReference(spelled(path), status, nullptr);
@@ -345,7 +345,7 @@ void ProjectHistoryTest::insert(Open& open, const std::string& name) {
 void ProjectHistoryTest::edit(Open& open) {
   log("edit", open.path);
   const ShownParts before = open.parts;
-  Segment* const segment = design(open);  // The first load starts the history.
+  Segment* const segment = design(open);  // the first load starts the history
   open.document->transactionMgr()->start(L"Edit");
   for (const std::string name : {"a", "b", "c"}) {
     if (next(2) == 0) continue;
@@ -410,7 +410,7 @@ void ProjectHistoryTest::step() {
   const unsigned choice = next(20);
   if (choice < 5 || windows.empty()) return moveFiles();
   Open& open = *any(windows);
-  if (choice < 12 && open.level < 2) return;  // The parts go on showing what others see.
+  if (choice < 12 && open.level < 2) return;  // the parts go on showing what others see
   if (choice < 9) return edit(open);
   if (choice < 12) return replay(open, /*undoing*/ choice < 11);
   if (choice < 15) return save(open);

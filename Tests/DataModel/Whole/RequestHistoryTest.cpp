@@ -32,8 +32,8 @@ using EntityTests::Node;
 using Examples::Component;
 using WholeTests::Mesh;
 
-// What the roots of a design show, by asset and name. The root "name" tells the design, which uses only those of lower
-// names, and a component shows that of its part.
+// What the roots of a design show, by asset and name. The root "name" holds the design's name. A design uses only
+// designs of lower names, and a component shows the name of its part.
 using State = std::map<std::string, std::string>;
 
 struct Open {
@@ -41,9 +41,9 @@ struct Open {
   State state;
   bool hasWindow = false;
   std::vector<State> done = {}, undone = {};
-  std::set<std::wstring> uselessFiles = {};  // to be deleted with the next save
+  std::set<std::wstring> uselessFiles = {};  // files that the next save deletes
 
-  bool isCopy() const { return document->isReadOnlyRefdDoc(); }  // or one that only an undo needs
+  bool isCopy() const { return document->isReadOnlyRefdDoc(); }  // also true for a document that only an undo needs
 };
 
 class ScriptedRequest : public Request {
@@ -83,7 +83,7 @@ private:
   std::wstring newPath(const std::string& name) {
     return (m_project / (name + std::to_string(++m_nTexts) + ".request")).wstring();
   }
-  static Segment* design(const Document*, unsigned asset);  // loads it
+  static Segment* design(const Document*, unsigned asset);  // this loads the asset
   static State read(const Document*);
 
   void makeFile(const std::string& name);
@@ -136,8 +136,8 @@ private:
   unsigned m_nTexts = 0, m_depth = 0;
   std::list<Open> m_open;
   std::map<std::wstring, State> m_files, m_recovered;
-  std::map<std::wstring, bool> m_linkedFiles;  // whether they exist
-  std::set<Document*> m_edited;                // by the requests that run
+  std::map<std::wstring, bool> m_linkedFiles;  // the linked files, and whether they exist
+  std::set<Document*> m_edited;                // documents that the running requests have edited
 };
 
 Segment* RequestHistoryTest::design(const Document* document, unsigned asset) {
@@ -176,7 +176,8 @@ void RequestHistoryTest::makeFile(const std::string& name) {
   discover();
 }
 
-// Parts come and go by themselves. A document that has come holds what its file does.
+// Brings the list of documents up to date. Parts come and go by themselves. A document that has come holds what its
+// file holds.
 void RequestHistoryTest::discover() {
   std::erase_if(m_open, [](const Open& open) {
     if (DocumentMgr::get()->isValid(open.document, /*acceptOpening*/ false)) return false;
@@ -247,7 +248,7 @@ void RequestHistoryTest::editAndUndo(Open& open, Request* request) {
   }
 }
 
-// One of the three steps of a request, or of its follow-up.
+// Does what one of the three steps of a request does, or its follow-up.
 void RequestHistoryTest::act(Open& open, Request* request, Status& status, bool& hasFailed) {
   for (unsigned n = next(3); n > 0; --n) {
     const unsigned choice = next(12);
@@ -338,7 +339,7 @@ void RequestHistoryTest::save(Open& open, bool as) {
   log(as ? "save as" : "save", &open);
   for (const Document* const document : m_edited)  // A request marks its assets when it ends.
     for (const unsigned asset : {0, 1}) document->asset(asset)->markDirty(/*newRevision*/ true);
-  if (as) open.uselessFiles.clear();  // the old file uses them
+  if (as) open.uselessFiles.clear();  // the old file still uses them
   Status status;
   as ? open.document->saveAs(newPath("copy"), status) : static_cast<void>(open.document->save(status));
   EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
@@ -353,11 +354,11 @@ void RequestHistoryTest::save(Open& open, bool as) {
   expectSaved(open.document);
 }
 
-// All changed documents come back as they were, whatever the options are then.
+// All documents close as in a crash. The changed ones come back as they were, whatever the options are then.
 void RequestHistoryTest::crash() {
   if (!m_edited.empty()) return;
   log("crash");
-  PersistenceOptionGroup::binaryPersistence(true);  // There are no backups otherwise.
+  PersistenceOptionGroup::binaryPersistence(true);  // otherwise there are no backups
   deliverUntil([] { return !controller().isInAutoSavingProcess(); });
   for (const Open& open : m_open) {
     if (open.isCopy() || !(open.document->isDirty(/*askAdapters*/ false) || open.document->needsAutoSave())) continue;
@@ -399,7 +400,7 @@ void RequestHistoryTest::switchOption() {
   }
 }
 
-// Another document may have registered it under another spelling.
+// Registers a file for deletion. Another document may have registered it under another spelling.
 void RequestHistoryTest::registerFile(Open& open) {
   const bool isKnown = next(2) == 0 && !m_linkedFiles.empty() && m_linkedFiles.rbegin()->second;
   const std::wstring path = isKnown ? m_linkedFiles.rbegin()->first : newPath("linked");

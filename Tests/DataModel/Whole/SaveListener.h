@@ -1,5 +1,5 @@
 #pragma once
-// Tells a history of each document that is saved, also as the part of another.
+// Tells a history test of each document that is saved, even when it is saved as the part of another.
 #include "DataModel/Document/Events/DocumentEventSource.h"
 
 #include <functional>

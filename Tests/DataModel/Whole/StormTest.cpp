@@ -1,7 +1,7 @@
-// Documents that share steps of their histories, and are taken by three workers while the UI thread edits, undoes,
-// saves, closes and opens them, backups run without a pause, and the compute cache is written. Some belong to an
-// assembly, where entities observe those of the next document below. Whoever looks, also into the files, sees each edit
-// whole or not at all. QV_MINUTES makes it go on.
+// Several documents share steps of their histories. Three workers take them while the UI thread edits, undoes, saves,
+// closes and opens them, backups run without a pause, and the compute cache is written. Some documents belong to an
+// assembly, where entities observe those of the next document below. Whoever reads a document or a file must see each
+// edit whole or not at all. QV_MINUTES makes the test go on for longer.
 #include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -35,11 +35,11 @@ using TransactionUtil::TxnMgrThreadScope;
 
 class StormTest : public BackupsTest {
 protected:
-  // The first one is only the UI thread's. The last two are the part and the computed one of the assembly.
+  // Only the UI thread has the first document. The last two are the part and the computed document of the assembly.
   static constexpr std::size_t documents = 6, files = 4;
   using Numbers = std::vector<std::size_t>;
 
-  // Each edit has a number, which its documents show in several places.
+  // Each edit has a number, which all its documents show in several places.
   static void show(const Document*, int64 number);
   static int64 shown(const Document*);
 
@@ -52,24 +52,25 @@ protected:
   static void replayIfPossible(const Document*, bool undoing);
   void work(std::size_t i, Random&);
   void observeBelow(const Document*, Random&);
-  void look(const Document*) const;  // also whether it hears of the document below
+  void look(const Document*) const;  // also checks whether the document hears of the one below
   const Document* below(const Document*) const;
-  bool ownsBelow(const Document*) const;  // always, once an entity has observed one there
+  bool ownsBelow(const Document*) const;  // always true once an entity has observed one there
   void editAssembly(Random&);
   void step(Random&);
   void startAndEnd(std::size_t i, bool commits);
   void saveAndLook(std::size_t i);
-  static void lookAtFile(const std::wstring& file, const std::filesystem::path& folder);  // by a copy there
+  // Reads a copy of the file, which it makes in the folder.
+  static void lookAtFile(const std::wstring& file, const std::filesystem::path& folder);
   void reopen(std::size_t i);
   void compute();
   void replayAll(bool undoing);
 
   CloudFolder m_cloud;
   Document* m_pAssembly = nullptr;
-  std::array<std::atomic<Document*>, documents> m_open{};  // null while one is not whole
+  std::array<std::atomic<Document*>, documents> m_open{};  // null while the document is not whole
   std::atomic<int64> m_nLast = 0;
   std::mutex m_commonMutex;
-  std::map<int64, Numbers> m_common;  // the documents of each edit that several share
+  std::map<int64, Numbers> m_common;  // for each edit that several documents share: these documents
 };
 
 Segment* design(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
@@ -90,7 +91,8 @@ int64 StormTest::shown(const Document* document) {
   if (!plus || !minus) return plus || minus ? -1 : 0;
   const bool isWhole = plus->number() == -minus->number() &&
                        (plus->number() % 2 != 0) == design(document)->rootEntity("odd").isNotNull();
-  // What a worker does while the close of its document waits for it is not recorded, and no abort takes that back.
+  // When the close of a document waits for a worker, the worker's changes are not recorded, and no abort takes them
+  // back.
   EXPECT_TRUE(isWhole || document->isClosing())
       << ToHString(document->displayName()) << ' ' << plus->number() << ' ' << minus->number();
   return plus->number();
@@ -145,7 +147,7 @@ void StormTest::open(std::size_t i) {
   m_open[i] = document;
 }
 
-// The calling thread owns the documents.
+// Edits these documents, which the calling thread must own.
 void StormTest::edit(const Numbers& which) {
   const int64 number = ++m_nLast;
   const StrongRef<GlobalTransaction> all = GlobalTransaction::make(std::to_wstring(number), L"", Change::eIdentified);
@@ -172,7 +174,7 @@ bool StormTest::ownsBelow(const Document* document) const {
   return observed && observed->transactionMgr()->isOwningThread();
 }
 
-// A new observer takes the place of the former one. The calling thread owns both documents.
+// Makes a new observer in the place of the former one. The calling thread must own both documents.
 void StormTest::observeBelow(const Document* document, Random& random) {
   const int64 number = ++m_nLast;
   document->transactionMgr()->start(std::to_wstring(number));
@@ -182,7 +184,7 @@ void StormTest::observeBelow(const Document* document, Random& random) {
   if (random() % 4 != 0) {
     const StrongRef<Watcher> watcher = Watcher::make(segment);
     segment->addRoot(watcher, "watcher");
-    for (const char* const name : {"odd", "plus"})  // only one of them stays
+    for (const char* const name : {"odd", "plus"})  // only one of the two names stays
       if (const StrongRef<Node> observed(design(below(document))->rootEntity(name)); observed)
         observed->subscribe(watcher.target());
   }
@@ -216,7 +218,7 @@ void StormTest::editAssembly(Random& random) {
   look(document);
 }
 
-// What a worker does with a document, for a while.
+// Lets a worker use a document for a while.
 void StormTest::work(std::size_t i, Random& random) {
   Document* const document = m_open[i];
   if (!document) return;
@@ -246,7 +248,7 @@ void StormTest::work(std::size_t i, Random& random) {
   shown(document);
 }
 
-// The UI thread's.
+// A step of the UI thread.
 void StormTest::step(Random& random) {
   const std::size_t part = 1 + random() % (files - 1);
   switch (random() % 14) {
@@ -276,7 +278,8 @@ void StormTest::step(Random& random) {
   }
 }
 
-// A worker may take the document while its part of the step is open. The step ends when that has given it back.
+// A worker may take a document while its part of the step is open. The step then ends when the worker has given the
+// document back.
 void StormTest::startAndEnd(std::size_t i, bool commits) {
   const StrongRef<GlobalTransaction> both = GlobalTransaction::make(L"0", L"", Change::eIdentified);
   both->addDocument(document(0));
@@ -301,7 +304,7 @@ void StormTest::lookAtFile(const std::wstring& file, const std::filesystem::path
   ASSERT_TRUE(document) << status.toString();
   document->asset(0u)->fullyInitializeIfNeeded(status);
   shown(document);
-  while (!document->close()) std::this_thread::yield();  // a worker has taken it along
+  while (!document->close()) std::this_thread::yield();  // a worker may have taken the document along
 }
 
 void StormTest::reopen(std::size_t i) {
@@ -315,10 +318,10 @@ void StormTest::reopen(std::size_t i) {
 void StormTest::compute() {
   ComputeCacheDBHandler::get()->reset();
   ComputeCacheMgr::get()->saveBUComputeResults(m_pAssembly);
-  lookAtFile(m_open.back().load()->path(), CloudFolder::folder());  // which has what it references
+  lookAtFile(m_open.back().load()->path(), CloudFolder::folder());  // the folder has the documents that it references
 }
 
-// Common steps go and come back in all their documents.
+// Undoes or redoes all steps. Common steps go and come back in all their documents.
 void StormTest::replayAll(bool undoing) {
   for (std::size_t i = 0; i < documents; ++i) {
     TransactionMgr* const history = document(i)->transactionMgr();
@@ -337,7 +340,7 @@ TEST_F(StormTest, DocumentsStayWhole) {
   ASSERT_NO_FATAL_FAILURE(makeDocuments());
   Alerts alerts;
   const auto checkAlerts = [&] {
-    for (const std::wstring& alert : alerts.take())  // a worker was faster
+    for (const std::wstring& alert : alerts.take())  // a worker may have been faster
       EXPECT_TRUE(alert.find(L"thread") != alert.npos || alert.find(L"forgotten") != alert.npos) << alert;
   };
   std::atomic<bool> ends = false;
@@ -366,7 +369,7 @@ TEST_F(StormTest, DocumentsStayWhole) {
 
   std::vector<int64> last;
   for (std::size_t i = 0; i < documents; ++i) {
-    edit({i});  // after which nothing can be redone
+    edit({i});  // after this edit nothing can be redone
     last.push_back(m_nLast);
   }
   replayAll(/*undoing*/ true);

@@ -1,5 +1,5 @@
 // An application at work: the UI thread edits, undoes, saves, opens and closes documents while backups run, and ten
-// workers do all that the headers allow them. The sanitizers see what goes wrong; QV_SEEDS makes it go on for longer.
+// workers do all that the headers allow them. The sanitizers see the faults. QV_SEEDS makes the test go on for longer.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
@@ -91,7 +91,7 @@ Steps lookups(const std::wstring& path) {
   };
 }
 
-// Counts and names, and an entity that comes and goes.
+// Steps that ask for counts and names, and for an entity that comes and goes.
 Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& shared) {
   return {[&shared](Random&) {
             const auto locked = shared.lock();
@@ -111,7 +111,7 @@ Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& s
           }};
 }
 
-// A document's links, which the UI thread saves meanwhile.
+// Steps that use a document's links, while the UI thread saves them.
 Steps usesLinks(LinkMgr* links, const std::wstring& target) {
   return {[=](Random&) {
             for (const auto& [name, link] : links->allLinkInfos()) {
@@ -127,7 +127,7 @@ Steps usesLinks(LinkMgr* links, const std::wstring& target) {
           }};
 }
 
-// What the owner of a document may do, as it may be done on the UI thread.
+// Does all that the owner of a document may do, just as on the UI thread.
 void editCopyAndUndo(Asset* asset, Random& random) {
   const TransactionUtil::TxnMgrThreadScope owner(asset->transactionMgr());
   TransactionMgr* const mgr = asset->transactionMgr();
@@ -209,7 +209,7 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
         if (!DocumentMgr::get()->dirtyDocuments().empty()) save(other);
         other->close();
       },
-      [&](Random&) {  // A part closes while it lacks what a saved document refers to.
+      [&](Random&) {  // a part closes while it lacks an entity to which a saved document refers
         Document* const other = DocumentMgr::get()->open(path("other.design"), status);
         Asset *const user = assembly->asset(0u), *const used = other->asset(0u);
         user->addAssetRef(used, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);

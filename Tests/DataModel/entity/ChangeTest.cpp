@@ -16,7 +16,7 @@ namespace Qv::EntityTests {
 namespace {
 std::string kinds(const DataChange::EChangeType& type) { return type.id(); }
 
-// Everything that is heard, as one text.
+// Notes everything that is heard, as one text.
 struct Log {
   std::string text;
   void add(const std::string& line) { text += line + "; "; }

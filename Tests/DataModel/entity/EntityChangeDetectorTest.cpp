@@ -62,7 +62,8 @@ protected:
     ASSERT_TRUE(status.isOk());
   }
 
-  // "a>b!" for each entry with a source, ">b!" for one without; "!": out of date. Then those that it observes.
+  // Shows "a>b!" for each entry with a source, and ">b!" for an entry without one. "!" marks an entry that is out of
+  // date. Then follow the entities that the detector observes.
   std::string state() const {
     std::string entries, observed;
     const auto nameOf = [](const PassiveRef<Entity>& entity) { return entity ? entity->isRoot().second : ""; };

@@ -23,7 +23,7 @@ TEST_F(GlobalEntityObserverTest, LogsAndCountsWhileTheOptionIsOn) {
       enabled(true);
   Segment* const segment = createDocument()->asset(0u)->segment(SegmentType::eDesign);
   StrongRef<Manager> manager = Manager::make(segment, L"", "", true, 1, Date(), 1, L"", nullptr);
-  Worker::make(segment, L"", "", true, 1, Date(), 1, L"", manager);  // who observes the manager
+  Worker::make(segment, L"", "", true, 1, Date(), 1, L"", manager);  // this worker observes the manager
   {
     const ScopedChangeDataCollection outer;
     { const ScopedChangeDataCollection inner; }

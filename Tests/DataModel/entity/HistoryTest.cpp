@@ -1,5 +1,5 @@
-// Random edits of entities in nested transactions and beside them: making, changing, owning, naming and renaming,
-// holding and letting go. Everything that the roots reach must come back.
+// Random edits of entities, in nested transactions and outside transactions: they are made, changed, owned, named,
+// renamed, held and let go. Everything that the roots reach must come back.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/Bulletin.h"
@@ -45,7 +45,7 @@ private:
     return (node->segment() == m_segment ? "" : "z") + std::to_string(node->id());
   }
 
-  // The roots by name, with all that they own, its observers and named value. An entity is printed once.
+  // Describes the roots by name, with all that they own, their observers and named values. An entity is printed once.
   std::string dump() const {
     std::string text;
     std::vector<std::string> names;
@@ -67,7 +67,7 @@ private:
     for (const StrongRef<Watcher>& node : nodes) text += observers(node, seen);
     return text;
   }
-  // Only those that are owned: others live and die as their holders like.
+  // Lists only observers that are owned, since others live and die with their holders.
   std::string observers(const StrongRef<Watcher>& node, const std::set<std::string>& owned) const {
     std::vector<IEntityObserver*> observers;
     std::set<std::string> ids;
@@ -97,7 +97,7 @@ private:
     return nodes;
   }
 
-  // All that counting asks of a caller who lets go of a circle.
+  // Whoever lets go of a circle has to break it: that is all that reference counting asks for.
   void breakCircles() {
     if (!m_bCircles) return;
     m_held.clear();
@@ -149,14 +149,14 @@ private:
     else
       node->subscribe(observer.target());
   }
-  // Where entities are held there are no circles. What an undo has taken back still owns what it did, and may close
-  // one.
+  // In a history where entities are held, there must be no circles. An entity that an undo has taken back still owns
+  // what it did, and could close a circle.
   static bool mayOwn(const StrongRef<Watcher>& node, StrongRef<Watcher> child) {
     if (child && child->isScheduledForDeletion()) return false;
     while (child && child != node) child = child->child();
     return child.isNull();
   }
-  // A root, one of those below it, or one that is held.
+  // Picks a root, an entity below it, or one that is held.
   StrongRef<Watcher> pick(const std::vector<std::string>& names) {
     StrongRef<Watcher> node;
     if (!m_held.empty() && next(3) == 0) node = m_held[next(m_held.size())];
@@ -165,9 +165,10 @@ private:
     return node;
   }
 
-  const bool m_bCircles;  // Owners may form circles, and nothing is held: exactly what the roots reach is alive.
+  // True: owners may form circles, and nothing is held, so exactly what the roots reach is alive.
+  const bool m_bCircles;
   Segment* const m_segment;
-  Segment* const m_pOther;  // without roots, perhaps of another asset
+  Segment* const m_pOther;  // without roots, and perhaps of another asset
   HistoryModel<std::string> m_history;
   std::vector<StrongRef<Watcher>> m_held;
   int m_value = 0;

@@ -6,7 +6,7 @@
 namespace Qv {
 namespace {
 struct Loader : LoadXSegTargetEventSite {
-  Entity* target = reinterpret_cast<Entity*>(this);  // nobody looks at it
+  Entity* target = reinterpret_cast<Entity*>(this);  // any address will do, since nobody looks at it
   uint64 asked = 0;
   void onLoadXSegTarget(LoadXSegTargetEvent* event) override {
     asked = event->entityId();

@@ -48,7 +48,7 @@ private:
   StrongRef<Node> m_child;
 };
 
-// Tells of the hooks of its class.
+// A node that tells of the hooks of its class.
 class Hooked : public Node {
   QV_ENTITY_CLASS(Hooked)
 

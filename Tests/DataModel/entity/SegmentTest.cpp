@@ -23,12 +23,12 @@ struct SegmentTest : testing::Test {
 };
 
 TEST_F(SegmentTest, EntitiesLiveAsLongAsTheyAreReferenced) {
-  { Node::make(segment); }  // nobody took it
+  { Node::make(segment); }  // the node ends at once, since nobody has taken a reference
   EXPECT_EQ(segment->entities(), 0u);
 
   StrongRef<Node> parent = Node::make(segment, L"parent");
   parent->child(Node::make(segment, L"child"));
-  EXPECT_EQ(parent->id(), 1u);  // ids are not given twice
+  EXPECT_EQ(parent->id(), 1u);  // no id is given twice
   EXPECT_EQ(parent->child()->id(), 2u);
   EXPECT_EQ(parent->refCount(), 1);
   EXPECT_EQ(segment->entity(2), parent->child());

@@ -1,4 +1,5 @@
-// What random histories don't reach: observers, named values, open change scopes, previews, the length of the stream.
+// Cases that random histories don't reach: observers, named values, open change scopes, previews, the length of the
+// stream.
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
@@ -59,7 +60,7 @@ TEST_F(UndoTest, SubscriptionsOfEntitiesAreUndoneAndOthersStay) {
   redo();
   EXPECT_TRUE(node->hasEntityObserver(watcher().target()));
 
-  transact([&] { segment->removeRoot("watcher"); });  // it dies, and its subscription with it
+  transact([&] { segment->removeRoot("watcher"); });  // the watcher dies, and its subscription with it
   std::vector<IEntityObserver*> observers;
   node->entityObservers(observers);
   EXPECT_EQ(observers, std::vector<IEntityObserver*>{&listener});
@@ -85,7 +86,7 @@ TEST_F(UndoTest, AStateMayReferIntoAnAssetThatIsDeletedNow) {
   node->child(nullptr);
 }
 
-// The subscriptions of observers in another asset or document belong to their own states, one by one.
+// Subscriptions of observers in another asset or document are recorded one by one, in the states of the observers.
 TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
   const Asset* const second = createAsset(asset->document(), L"second");
   const Asset* const other = createAsset(createDocument(), L"other");
@@ -103,7 +104,8 @@ TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
     node->entityObservers(after);
     EXPECT_EQ(before, after) << home->asset();
     for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
-    EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);  // as if it had never observed anything
+    // Nothing must tell that it has ever observed anything.
+    EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);
   }
 }
 
@@ -307,12 +309,12 @@ TEST_F(UndoTest, AConstructorThatThrowsLeavesNothingToUndo) {
   EXPECT_EQ(segment->entities(), 1u);
 }
 
-// First there is none for the edit, then none for its abort to merge what was recorded.
+// First there is no memory for the edit. Later there is some, but not for its abort, which merges what was recorded.
 TEST_F(UndoTest, AnEditThatFindsNoMemoryIsTakenBackWhole) {
   for (int number = 1, fails = true; fails; ++number) {
     const Alerts alerts;
     mgr->start(L"");
-    Node::make(segment);  // It ends at once, so there is something to merge.
+    Node::make(segment);  // this node ends at once, so there is something to merge
     {
       const FailingAllocation failing(number);
       try {
@@ -473,7 +475,7 @@ TEST_F(UndoTest, WhoComesDuringANotificationMovesNobody) {
   EXPECT_EQ(watcher->heard, 1);
 }
 
-// Some megabytes of states: the older ones leave the memory, and an abort cuts into them.
+// The history has some megabytes of states. The older ones leave the memory, and an abort cuts into them.
 TEST_F(UndoTest, ALongHistoryKeepsEveryState) {
   const auto name = [](int step) { return std::wstring(step == 7 ? 2200000 : 150000 + step, L'A' + step % 26); };
   const auto rename = [&](int first, int end) {

@@ -32,7 +32,7 @@ for entity in entities():
     for command in ("AddPreChange", "AddPostChange", "AddPreDelete"):
         execute("PEntity." + command, entity, heard.append)
 
-# What is read is JSON, and writing it back changes nothing.
+# A member that is read is valid JSON, and writing it back changes nothing.
 assert put("nick", {"name": 'a\n"b"\\\x01ü'}) == 1 and get("nick")["name"] == 'a\n"b"\\\x01ü'
 custom = {'q"x': 1, "flag": True, "ratio": 2.0, "text": "t", "who": helen, "ints": [1, 2], "mixed": [1.5, "x"],
           "texts": ["a"], "all": [helen, {"segId": 999, "entityId": 1, "rootId": ""}]}
@@ -47,7 +47,7 @@ assert not heard and len(entities()) == count
 assert get(george, "limited", "hireDate")["hireDate"] == get(george)["hireDate"] != {}
 assert get(george, "followRefs")["manages"][0]["name"] == "Helen"
 
-# What doesn't fit leaves the member as it is.
+# A value that doesn't fit leaves the member as it is.
 stale = {"segId": 999, "entityId": 1, "rootId": ""}
 simple = ask("PAsset.Roots")[ask("PAsset.RootIds").index("nick")]
 for entity, members in ((george, {"manages": 5}), (george, {"manages": None}), (george, {"manages": [helen, stale]}),
@@ -61,7 +61,7 @@ for bad in ({"ints": 1}, {"age": 1}, {"empty": []}, {"nobody": stale}):
     fails("Failed to add property", execute, "PEntity.AddEntityCustomProperties", "nick", bad)
 fails("Bad json provided for update", put, george, [1])
 
-# No save could write a reference into an asset that this one doesn't reference.
+# No save could write a reference into an asset that this asset doesn't reference.
 other, foreigner = new_sample()
 select(document)
 assert put(helen, {"rManagedBy": foreigner}) == 0
@@ -72,7 +72,7 @@ assert get(transient) and get_segment_properties(transient["segId"])["isTransien
 fails("Failed to add property", execute, "PEntity.AddEntityCustomProperties", helen, {"far": transient})
 assert put("nick", {"who": transient}) == 0
 
-# A list keeps what it still names, and one that only shrinks has changed too.
+# A list keeps the entities that it still names. A list that only shrinks has changed, too.
 assert put(george, {"manages": [karl, helen]}) == 2 and len(entities()) == count
 assert put("nick", {"parentsAges": [], "ratio": 2.5}) == 2
 start_transaction("Dismiss")

@@ -18,7 +18,7 @@ class Listener:
         self.events.append(event)
 
 
-# A method is a new object at each mention. The testors take part like all entities.
+# Each mention of a method makes a new object, and the commands must still know it. Testors take part like all entities.
 listener = Listener()
 for command in ("AddPreChange", "AddPostChange", "AddPostChange"):
     execute("PEntity." + command, "nameValuePairTestor1", listener.hear)
@@ -42,7 +42,7 @@ assert alive() is None and [list(event) for event in events] == [["event", "tran
 undo_transaction()
 assert put("larry", {"age": 1}) == 1 and len(events) == 1
 
-# One that raises, and one that removes itself while nothing else holds it.
+# One observer raises an exception. Another removes itself while nothing else holds it.
 raised = []
 sys.unraisablehook = lambda report: raised.append(report.exc_value)
 
@@ -67,7 +67,7 @@ def during(command, entity, function):
     execute("PEntity.Add" + command, entity, once)
 
 
-# What would take the entity from under its change is refused.
+# Whatever would take the entity away in the middle of its change is refused.
 def attack():
     for line in (("PDocument.Close", document), ("PDocument.CloseAll",), ("DocumentMgt.Close", "a.ovx"),
                  ("Document.Close", document), ("PTransaction.Abort",), ("PTransaction.Undo",), ("PTransaction.Redo",),
@@ -105,7 +105,8 @@ execute("PEntity.AddPostChange", "student", Finalized())
 assert execute("PEntity.RemovePostChange", "student", print) == "0" and remove_root("student") == 1
 abort_transaction()
 
-# The value that is being set goes; the array and its count change together; the owner is half destroyed.
+# In the middle of a change, the value that is being set is removed, the array and its count change together, and the
+# owner is half destroyed.
 execute("PEntity.AddEntityCustomProperties", "nick", {"list": [1], "next": 1})
 during("PreChange", "nick", lambda: execute("PEntity.RemoveEntityCustomProperties", "nick", ["list"]))
 put("nick", {"list": [1, 2, 3], "next": 2})
@@ -128,13 +129,13 @@ assert get(george["rootId"])["salary"] == 7
 execute("PEntity.AddPreDelete", "nick", lambda event: done.append(get_documents()))
 assert close_document(document) == 1 and done[-1] == [] and not raised
 
-# The command goes on with people whom the function has deleted.
+# The command goes on, although the function has deleted its people.
 document, george = new_sample()
 execute("PEntity.AddPostChange", george, lambda event: remove_root(george))
 execute("MemberSet.ChangeEmployeeSample", flags="inActiveAsset")
 
 
-# Exit handlers can still use commands. What runs later is refused.
+# Exit handlers can still use commands. Whatever runs later is refused.
 class Last:
     def __del__(self, fails=fails, new_document=new_document):
         fails("has ended", new_document, "OrvidaAssetType")

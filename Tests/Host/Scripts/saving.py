@@ -33,7 +33,7 @@ fails("is a root already", add_root, "nick", "again")
 assert execute("AssetMgt.Create", "a.ovx", "OrvidaAssetType", "Unsaved") is None
 assert execute("AssetMgt.CloseUnreferencedAssets").startswith("There 3 ") and assets() == ["First", "Unsaved"]
 
-# An undo makes the document clean again, also when it was only loaded and not initialised.
+# An undo makes the document clean again, even if that was only loaded and not initialised.
 close_document(document)
 execute("DocumentMgt.Open", "a.ovx", flags="fullyLoad")
 document = select(get_document_id("a.ovx"))
@@ -67,7 +67,7 @@ for command in ("AssetMgt.Copy", "AssetMgt.Move"):
     fails("No asset found", execute, command, "None", "a.ovx", "a.ovx")
 assert save_document(documentId=document).endswith("a.ovx") and sorted(os.listdir()) == ["a.ovx", "home"]
 
-# The file at the path is meant, not an open document of that name.
+# The path means the file there, not an open document of that name.
 close_all_documents()
 os.mkdir("far")
 os.link("a.ovx", "far/a.ovx")
@@ -79,7 +79,7 @@ document = open_document("a.ovx")
 assert "B" not in assets() and get_current_document() == document == clear_current_document()
 assert get_current_document() == 0
 
-# The copy of a referenced file is not the latest document, and no command changes it: it is made anew from the file.
+# The copy of a referenced file is not the latest document. No command changes it, since it is made anew from the file.
 close_all_documents()
 execute("Document.Create", "OrvidaAssetType")
 save_document("assembly.ovx")
@@ -94,7 +94,7 @@ for line in (("PEntity.SetProperties", "nick", {"age": 1}), ("Segment.RemoveRoot
              ("PDocument.Save", "c.ovx", copy), ("LinkMgr.Create", "link", "a.ovx")):
     fails("only as a copy", execute, *line)
 
-# Nor does one change an asset whose creation is undone.
+# No command changes an asset whose creation is undone.
 select(assembly)
 start_transaction("Asset")
 asset = ask("PAsset.Create", "Orvida")

@@ -16,7 +16,7 @@ fails("already exists", add_root, "nick", "mike")
 fails("is not a root", remove_root, get(george)["manages"][0])
 save_document("a.ovx")
 
-# A half-open document writes all it has, and is whole afterwards.
+# A half-open document writes all that it has, and is whole afterwards.
 for line, flags in ((("Segment.Save", "segment.zip"), ()), (("DocumentMgt.SaveToSimpleFile", "simple.xml"), ()),
                     (("DocumentMgt.SaveToSimpleFile", "simple.dat"), "binary")):
     close_document(document)
@@ -54,7 +54,7 @@ fails("no active segment", get_segment_properties)
 fails("No segment found", set_current_segment, document)
 assert "OrvidaDesignSegmentType" in execute("SegmentTypes.List") and "OrvidaAssetType" in execute("AssetMgt.AssetTypes")
 
-# The dumps know classes without entities, and leave no document behind.
+# The dumps also know classes without entities, and leave no document behind.
 assert "PersonAMetaType" in ask("MetaTypes.DumpMemberScriptIds")["friends"]
 execute("MetaTypes.DumpData", "types.xml")
 types = xml.etree.ElementTree.parse("types.xml").getroot()

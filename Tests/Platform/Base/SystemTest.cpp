@@ -102,7 +102,7 @@ TEST_F(TestFolder, foldersFollowTheUser) {
 
   const std::string data = std::getenv("XDG_DATA_HOME"), home = std::getenv("HOME");
   ::setenv("XDG_DATA_HOME", "", 1);
-  ::setenv("HOME", fs::relative(folder).c_str(), 1);  // Without a home it is the present folder.
+  ::setenv("HOME", fs::relative(folder).c_str(), 1);  // a relative home starts at the working folder
   EXPECT_EQ(PathInfo::unbrandedUserDataDirectoryLocal(), folder / ".local/share/velkorn");
   ::setenv("XDG_DATA_HOME", data.c_str(), 1);
   ::setenv("HOME", home.c_str(), 1);

@@ -132,7 +132,7 @@ TEST(Uuid, generators) {
   std::set<boost::uuids::uuid> made;
   for (int i = 0; i < 1000; ++i) made.insert(UuidGenerator::generateRandomUuid());
   EXPECT_EQ(made.size(), 1000);
-  // Stored files hold uuids made from seeds: this value never changes.
+  // Stored files hold uuids that were made from seeds, so this value must never change.
   EXPECT_EQ(HStringfromUuid(UuidGenerator::generateSeededUuid(L"lineage \u00F6")),
             "7ba486dc-39c3-52b2-bd6c-390176563815");
   EXPECT_NE(UuidGenerator().generateSeededUuid(), UuidGenerator().generateSeededUuid());

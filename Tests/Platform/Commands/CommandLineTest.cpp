@@ -6,7 +6,7 @@
 
 namespace Qv {
 namespace {
-// "<parameter>" for each parameter, then "/flag" for each flag.
+// Shows how the line is split: "<parameter>" for each parameter, then "/flag" for each flag.
 std::string split(const std::wstring& line) {
   const auto parsed = TextCommandParameters::parse(line);
   std::wstring text;
@@ -44,7 +44,7 @@ TEST(CommandLine, quotedTextIsOneParameter) {
     const auto parsed = TextCommandParameters::parse(L"/x " + quoted + L" y");
     ASSERT_EQ(parsed.parameters(), 2u) << ToHString(quoted);
     EXPECT_EQ(parsed[0], text) << ToHString(quoted);
-    EXPECT_EQ(Strings::quoteForSpace(quoted), quoted);  // paths are handed on quoted and quoted again
+    EXPECT_EQ(Strings::quoteForSpace(quoted), quoted);  // callers pass on quoted paths, which are then quoted again
   }
 }
 

@@ -11,8 +11,8 @@
 
 namespace Qv {
 namespace {
-// Lives to the end of the process, as a bound command does. Answers "<parameter>..." and "/flag...", or with /answer
-// the first parameter, failing when there is a second one.
+// A command that lives to the end of the process, as each bound command does. It answers "<parameter>..." and
+// "/flag...". With /answer it answers the first parameter, and fails when there is a second one.
 class Echo : public TextCommand {
 public:
   Echo(const std::string& function, PythonTextCommandInfo info)
@@ -30,7 +30,7 @@ public:
     std::wstring text;
     for (unsigned i = 0; i < parameters.parameters(); ++i) {
       text += L'<' + parameters[i] + L'>';
-      if (void* const function = parameters.parameterAsAddress(i)) {  // as an observer calls it
+      if (void* const function = parameters.parameterAsAddress(i)) {  // calls the function as an observer does
         const Acquire_Python_GLI_Wrapper lock;
         Py_XDECREF(PyObject_CallObject(static_cast<PyObject*>(function), nullptr));
       }
@@ -136,9 +136,10 @@ TEST_F(Scripting, endOfAScript) {
   const struct {
     std::string script, message;
   } cases[] = {
+      // File names that are no UTF-8 give such texts.
       {"import sys\nsys.exit()", ""},
       {"import sys\nsys.exit(3)", "The script ended with 3"},
-      {"import sys\nsys.exit('lost \\udcff')", "The script ended with lost \\udcff"},  // as names of files have it
+      {"import sys\nsys.exit('lost \\udcff')", "The script ended with lost \\udcff"},
       {"raise ValueError('lost \\udcff')", "ValueError: lost \\udcff"},
       {"class Mute:\n  def __str__(self): raise KeyError\nraise SystemExit(Mute())", "The script ended with "},
       {"x = (", "SyntaxError"},

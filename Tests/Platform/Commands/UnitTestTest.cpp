@@ -72,7 +72,7 @@ TEST(TestFiles, missingSamplesAreMade) {
   UnitTestMgr::get()->filesFolder(L"");
 }
 
-// Writes its parameter and compares the files' texts.
+// A validator that writes its parameter, and compares the texts of the two files.
 class SampleValidator : public Test::TestValidator {
 public:
   explicit SampleValidator(const std::wstring& parameter) : TestValidator(L"Sample", parameter, L".txt") {}

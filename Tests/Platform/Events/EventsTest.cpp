@@ -28,7 +28,7 @@ struct Hearer : EventSite {
 };
 void Bell::ring(Rung* event) { fireToSites(*this, &Hearer::rung, event); }
 
-// Rings and answers who heard it.
+// Fires the event, and answers who has heard it.
 std::string heard(Bell& bell, std::string& log, Rung event = Rung()) {
   log.clear();
   bell.ring(&event);
@@ -44,7 +44,7 @@ TEST(Events, FiltersChooseAndSubscriptionsChangeDuringDelivery) {
   bell.subscribe(&a, ObjectEventFilter::make(topic));
   bell.subscribe(&b, nullptr);
   bell.subscribe(&b, ObjectEventFilter::make(topic));
-  bell.subscribe(&b, ObjectEventFilter::make(topic));  // the same pair counts once
+  bell.subscribe(&b, ObjectEventFilter::make(topic));  // the same pair of site and filter counts once
   EXPECT_EQ(bell.siteSubscriptions(&b), 2u);
   EXPECT_EQ(heard(bell, log, Rung(topic)), "ab");
   EXPECT_EQ(heard(bell, log, Rung(other)), "b");
@@ -84,7 +84,7 @@ TEST(Events, SiteThatDiesSubscribedIsNotCalled) {
   {
     Hearer a("a", log);
     bell.subscribe(&a, nullptr);
-    const Hearer copy(a);  // not subscribed, so its end is no matter
+    const Hearer copy(a);  // a copy is not subscribed, so it may end like this
   }
   EXPECT_EQ(alerts.take().size(), 1u);
   EXPECT_EQ(heard(bell, log), "");
@@ -122,7 +122,7 @@ TEST(Events, WorkersQueueForTheUIThread) {
   EXPECT_EQ(log, "aa");
   EXPECT_FALSE(manager->fireEvents());
 
-  // Neither stale events nor those of a dead source arrive.
+  // Neither events that have become invalid nor those of a source that is gone arrive.
   ringOnWorker(bell);
   Rung::isStale = true;
   manager->updateForInvalidEvents();
@@ -169,7 +169,7 @@ TEST(Events, SitesComeAndGoWhileOthersFire) {
     bell.unsubscribe(site.get(), nullptr);
     bell.waitForCalls(site.get());
     EXPECT_EQ(callsInside, 0);
-    alive.reset();  // a late call would read it
+    alive.reset();  // a late call would read the object that ends here
     site.reset();
   }
   isOver = true;
@@ -205,7 +205,7 @@ TEST(Tasks, RunInOrderUnlessDisabled) {
   };
   tasks.add(new Clumsy);
   EXPECT_TRUE(tasks.executeAll());
-  add("never run");  // destroyed with the list
+  add("never run");  // this task is destroyed with the list
 }
 
 TEST(IIdleHandler, TicksOnTheUIThreadOnly) {
@@ -239,7 +239,7 @@ TEST(FeatureFlags, EveryReadingOfATextAndEveryChange) {
     EXPECT_EQ(flags.isFeatureEnabled(flag, true, /*defaultValue*/ true), isOn) << text;
     EXPECT_EQ(flags.featureNumber(flag, 9), number) << text;
   }
-  flags.resetFeatureValue(flag);  // was empty already
+  flags.resetFeatureValue(flag);  // no change, since the value was empty already
   EXPECT_TRUE(Utility::openAtTimeEnabled());
   flags.setFeatureValue("openAtTimeEnabled", false);
   EXPECT_FALSE(Utility::openAtTimeEnabled());

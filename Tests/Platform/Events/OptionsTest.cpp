@@ -52,14 +52,14 @@ TEST_F(Options, StoredValuesComeBackAndStrangersStay) {
   EXPECT_EQ(first.changes, 3);
   ASSERT_TRUE(save()) << status.toString().c_str();
   other.size.value(4000000000u);
-  ASSERT_TRUE(save());  // keeps what another process has written
+  ASSERT_TRUE(save());  // this save keeps what another process has written
 
   Group second;
   ASSERT_TRUE(second.load(status, false));
   EXPECT_EQ(std::tuple(second.isOn.value(), second.count.value(), second.size.value(), second.time.value()),
             std::tuple(false, -7, 4000000000u, 0.1));
   EXPECT_EQ(second.changes, 0);
-  Option<int> late("Count", 1, &second);  // made after its owner was loaded
+  Option<int> late("Count", 1, &second);  // this option is made after its owner was loaded
   EXPECT_EQ(late.value(), -7);
 }
 

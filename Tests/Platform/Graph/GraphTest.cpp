@@ -33,7 +33,7 @@ void link(const Node& from, const Node& to, ERelType type = ERelType::eRequired)
   from->addRelationship(relationship);
 }
 
-// a references b and c, both reference d, which references a again; an auxiliary document takes no part.
+// The document a references b and c. Both reference d, which references a again. An auxiliary document doesn't count.
 TEST(RelationshipGraph, SharedNodesAndCycles) {
   const auto make = [](bool reversed, const std::string& d) {
     const auto graph = RelationshipGraph::make("a", eComposition::eAsSaved, "", L"/a.ovx");
@@ -60,7 +60,7 @@ TEST(RelationshipGraph, SharedNodesAndCycles) {
       graph->toString(),
       L"a AS_SAVED  /a.ovx\r\n   3 0 b AS_SAVED NOW \r\n     4 0 d AS_SAVED  \r\n       3 0 a AS_SAVED  /a.ovx\r\n"
       L"   3 0 c AS_SAVED  \r\n     3 0 d AS_SAVED  \r\n   1 0 y AS_SAVED  \r\n");
-  for (const auto& made : {graph, reversed, other})  // a cycle keeps itself alive
+  for (const auto& made : {graph, reversed, other})  // nodes in a cycle keep each other alive, so the test breaks it
     for (const auto& relationship : made->getRootNode()->relationships())
       made->getRootNode()->removeRelationship(relationship);
 }
@@ -70,7 +70,7 @@ TEST(DocumentNode, IdsAndHashes) {
   EXPECT_TRUE(node(version)->isSame(node(lineage, "NOW"), /*deep*/ false));
   EXPECT_FALSE(node(version)->isSame(node(lineage, "2024-01-01T00:00:00Z"), /*deep*/ false));
   EXPECT_FALSE(node(version)->isSame(nullptr, /*deep*/ false));
-  // Folders and rows on disk have these numbers.
+  // Folders and rows on disk are named by these numbers, so they must never change.
   EXPECT_EQ(node("")->hash(), 0u);
   EXPECT_EQ(node("a")->hash(), 16560570466610644588u);
   EXPECT_EQ(node("a", "NOW")->hash(), node("a")->hash());
@@ -81,7 +81,7 @@ TEST(Geometry, TransformsActFromTheLeafOutwards) {
   TqGeMatrix3d turn, move, path;
   turn.setCoordSystem(TqGePoint3d::kOrigin, TqGeVector3d::kYAxis, -TqGeVector3d::kXAxis, TqGeVector3d::kZAxis);
   move.setCoordSystem({10, 0, 0}, TqGeVector3d::kXAxis, TqGeVector3d::kYAxis, TqGeVector3d::kZAxis);
-  Utility::push_back(path, move);  // the outermost object first
+  Utility::push_back(path, move);  // the matrix of the outermost object comes first
   Utility::push_back(path, turn);
   EXPECT_EQ(Utility::debugString(Utility::transformToWorld({1, 2, 3.5}, path)), L"(8, 1, 3.5)");
   EXPECT_TRUE((path * TqGeVector3d::kXAxis).isEqualTo(TqGeVector3d::kYAxis));

@@ -10,7 +10,7 @@ namespace Qv {
 TEST(ObjectPagesTest, NoObjectTouchesAnother) {
   using Object = std::array<std::size_t, 9>;
   ObjectPages pages(sizeof(Object));
-  std::vector<std::pair<Object*, std::size_t>> objects;  // each is full of its number
+  std::vector<std::pair<Object*, std::size_t>> objects;  // all bytes of an object hold its number
   std::mt19937 random(1);
   std::size_t made = 0;
   for (const std::size_t count : {70000, 10, 90000, 0, 50, 0}) {

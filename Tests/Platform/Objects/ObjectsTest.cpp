@@ -11,7 +11,7 @@
 #include <thread>
 
 namespace Qv {
-// Stands in for the strong references, which alone may count.
+// Plays the class of the strong references, since only that may change a count.
 class StrongRefBase {
 public:
   static void add(const RefCounted* object) { object->addRef(); }
@@ -40,7 +40,7 @@ public:
   QV_INTERFACE_STATICS
   ~Pet() override { ++s_dead; }
   void onPreDelete() override {
-    StrongRefBase::add(this);  // as an observer does that looks at the dying object
+    StrongRefBase::add(this);  // an observer that looks at the dying object takes such a reference
     StrongRefBase::release(this);
     if (isKept) StrongRefBase::add(this);
   }
@@ -91,7 +91,7 @@ TEST(RefCounted, DiesOnceWhateverItsHooksHandOut) {
   EXPECT_EQ(Pet::s_dead, 1);
   EXPECT_TRUE(pet->unique());
   pet->isKept = false;
-  StrongRefBase::release(pet);  // the reference that was kept
+  StrongRefBase::release(pet);  // releases the reference that was kept
   EXPECT_EQ(Pet::s_dead, 2);
 }
 
@@ -165,7 +165,7 @@ TEST(MetaType, FindsBasesThatRegisterLater) {
     EXPECT_EQ(MetaTypeMgr::get()->metaTypeByName("TestName"), &derived);
   }
   EXPECT_EQ(MetaTypeMgr::get()->metaType(intern("Test::Base")), nullptr);
-  TestType newBase("Test::Base", "Test::Derived");  // a cycle ends all the same
+  TestType newBase("Test::Base", "Test::Derived");  // the two bases form a cycle, and the search must still end
   TestType unrelated("Test::Unrelated");
   EXPECT_TRUE(MetaType::isBaseOrSame(&newBase, &derived));
   EXPECT_FALSE(MetaType::isBaseOrSame(&unrelated, &derived));

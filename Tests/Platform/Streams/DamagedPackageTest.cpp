@@ -1,4 +1,4 @@
-// Files that lie: refused as a whole or part by part, never believed.
+// Package files whose numbers are wrong. Such a file is refused as a whole, or only in the damaged parts.
 #include "Platform/Streams/Zip/Format.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
@@ -91,7 +91,7 @@ TEST_F(DamagedPackageTest, EachKindOfDamage) {
   }
 }
 
-// The file is 2 GB of nothing, and promises two terabytes. Deflate could really pack that well.
+// The file is 2 GB of zeros, and promises two terabytes. Deflate could really pack that well.
 TEST_F(DamagedPackageTest, PartOfTerabytes) {
   using namespace Zip;
   const std::uint64_t packed = 1ull << 31, size = 2'000'000'000'000;
@@ -120,7 +120,7 @@ TEST_F(DamagedPackageTest, PartOfTerabytes) {
   EXPECT_TRUE(ZipPackage::unzip(path(), path("out")).isError());
 }
 
-// Whatever opens shows only contents that were written, and can be saved again.
+// A file that opens in spite of its damage shows only contents that were written, and can be saved again.
 TEST_F(DamagedPackageTest, RandomDamage) {
   Status status;
   auto package = ZipPackage::create(path("good.zip"), status);

@@ -35,7 +35,7 @@ TEST(Json, buildsInTheOrderWritten) {
   node.remove("a");
   EXPECT_FALSE(read == node);
   node["a"] = 4;
-  EXPECT_TRUE(read == node);  // in another order
+  EXPECT_TRUE(read == node);  // the members have another order
 }
 
 TEST(Json, numbersAtTheirLimits) {
@@ -115,7 +115,7 @@ TEST(Json, oddNamesAndTexts) {
   JSONNode node(R"({"a":1,"b":2,"a":3})");
   EXPECT_TRUE(node.remove("a"));
   node["x\xFF"] = 4;
-  node["x\xFF"] = 5;  // the same member
+  node["x\xFF"] = 5;  // sets the same member again
   EXPECT_EQ(node.stringify(false), "{\"b\":2,\"x\xEF\xBF\xBD\":5}");
   EXPECT_EQ(node.ref().pinned()["x\xFF"].stringify(false), "5");
   for (const std::string& text :
@@ -141,7 +141,7 @@ TEST(Json, largeObjectsAreSearchedLikeSmallOnes) {
 
   std::minstd_rand random(1);
   JSONNode tree;
-  std::vector<std::pair<std::string, int>> model;  // its members in their order
+  std::vector<std::pair<std::string, int>> model;  // the object's members, in their order
   for (int step = 0; step < 20000; ++step) {
     const std::string key = std::to_string(random() % 300);
     const auto found = std::ranges::find(model, key, &std::pair<std::string, int>::first);

@@ -14,7 +14,7 @@ namespace Qv::MadeFilesTests {
 namespace {
 void write(const std::filesystem::path& file, const std::string& text) { std::ofstream(file) << text; }
 
-// "made" holds "part" and "below/part".
+// Makes a folder "made" with the files "part" and "below/part".
 void make(const std::filesystem::path& folder) {
   std::filesystem::create_directories(folder / "below");
   write(folder / "part", "as it was made");
@@ -28,7 +28,7 @@ std::set<std::string> filesIn(const std::filesystem::path& folder) {
   return files;
 }
 
-// On the disks of most systems a file has no room for the attributes of others then.
+// Fills the room that a file has for attributes. On the disks of most systems it then has none for further ones.
 void fillAttributes(const std::filesystem::path& file) {
   const std::string value(4096, 'x');
   for (std::size_t size = value.size(); size > 0; size /= 2)
@@ -39,7 +39,7 @@ void fillAttributes(const std::filesystem::path& file) {
 TEST(MadeFiles, GoOnlyAsTheyWereMade) {
   const struct {
     const char* what;
-    std::function<void(const std::filesystem::path&)> change;  // of the folder
+    std::function<void(const std::filesystem::path&)> change;  // what somebody does to the folder
     bool goes;
   } cases[]{
       {"nothing", [](const std::filesystem::path&) {}, true},
@@ -130,7 +130,7 @@ TEST(MadeFiles, AreKnownToOtherProcesses) {
   EXPECT_EQ(filesIn(folder.path()), std::set<std::string>{"mine"});
 }
 
-// The user makes a file of that name at each moment of the copying.
+// At some moment of the copying, the user makes a file of the same name.
 TEST(MadeFiles, TakeOnlyFreeNames) {
   const TemporaryFolder folder;
   const std::filesystem::path original = folder.path() / "part", copy = folder.path() / "copy";
@@ -160,7 +160,7 @@ TEST(MadeFiles, TakeOnlyFreeNames) {
   EXPECT_EQ(error, boost::system::errc::file_exists);
 }
 
-// A process that was killed while it copied has left half a copy.
+// A process was killed while it copied, and has left half a copy.
 TEST(MadeFiles, HaveCopiesThatCanBeMadeAgain) {
   const TemporaryFolder folder;
   const std::filesystem::path original = folder.path() / "part", copy = folder.path() / "copy";

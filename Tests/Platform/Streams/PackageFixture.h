@@ -34,7 +34,7 @@ struct PackageFixture : testing::Test {
     if (!text.empty()) part->read(text.data(), static_cast<unsigned int>(text.size()));
     return text;
   }
-  // "part=text folder{...} ", in order; "part=! " when it can't be read
+  // Shows the folder as "part=text folder{...} ", in order. A part that can't be read is shown as "part=! ".
   static std::string dump(const ZipFolder* folder) {
     std::string text;
     for (unsigned int i = 0; i < folder->parts(); ++i) {

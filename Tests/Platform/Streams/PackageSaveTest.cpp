@@ -1,4 +1,4 @@
-// Saves that fail or are cut off never harm the file that is there.
+// When a save fails or is cut off, the file that is there stays whole.
 #include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipContentWriter.h"
 #include "Tests/FailingAllocation.h"
@@ -19,12 +19,12 @@ namespace Qv {
 struct PackageSaveTest : PackageFixture {
   static constexpr int parts = 12;
 
-  // All parts of one version have the same text.
+  // Fills the package. All parts of one version have the same text.
   static void fill(ZipFolder* root, int version) {
     const std::string text(20000, static_cast<char>('a' + version % 26));
     for (int i = 0; i < parts; ++i) write(root->createFolder(std::to_wstring(i % 3)), std::to_wstring(i), text);
   }
-  // The version of a whole package, or -1.
+  // The version of a package whose parts all belong to it; -1 for any other.
   int version() const {
     const std::string tree = dumpFile();
     const int version = tree[std::min(tree.find('=') + 1, tree.size() - 1)] - 'a';
@@ -38,14 +38,15 @@ struct PackageSaveTest : PackageFixture {
     std::cerr << result << std::endl;
     std::_Exit(0);
   }
-  // Two at a time save the same file. In a process of its own, which has no threads yet: a fork would lose them.
+  // Two processes at a time save the same file, and are killed. This runs in a process of its own, which has no threads
+  // yet: a fork would lose them.
   void killWhileSaving() {
     std::mt19937 random(1);
     Status status;
     auto package = ZipPackage::create(path(), status);
     fill(package->getRoot(), 0);
     int interrupted = 0;
-    unsigned longest = 8000;  // microseconds; grows on a machine that hardly gets to a save
+    unsigned longest = 8000;  // in microseconds; raised on a machine that is so slow that it hardly gets to a save
     for (int round = 0; round < 200; ++round) {
       if (interrupted < round / 16) longest += longest / 8;
       pid_t children[2];
@@ -68,7 +69,7 @@ struct PackageSaveTest : PackageFixture {
       if (left.path() != file("a.zip")) endWith("killed saves left " + left.path().filename().string());
     endWith("all is well");
   }
-  // Also in such a process. Its first child makes the file.
+  // This runs in a process without threads, too. The first child makes the file.
   void killAtEachCallOnAWindowsShare() {
     const WindowsShare share;
     int end = 0;
@@ -104,7 +105,7 @@ TEST_F(PackageSaveTest, OnlyOnAWindowsShareAReplacedFileComesBack) {
   fill(package->getRoot(), 0);
   package->save(status);
   std::filesystem::rename(file("a.zip"), file("a.zip.replaced"));
-  EXPECT_FALSE(ZipPackage::open(path(), status));  // a user has named it so
+  EXPECT_FALSE(ZipPackage::open(path(), status));  // a user has given a file this name
   const WindowsShare share;
   EXPECT_TRUE(ZipPackage::open(path(), status));
   WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));
@@ -116,7 +117,8 @@ TEST_F(PackageSaveTest, OnlyOnAWindowsShareAReplacedFileComesBack) {
   fill(package->getRoot(), 2);
   EXPECT_TRUE(package->save(status) && version() == 2) << "This machine believes in both names.";
   package = nullptr;
-  WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));  // just after this machine has looked there
+  // Another machine renames the file, just after this one has looked for that name.
+  WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));
   EXPECT_TRUE(ZipPackage::open(path(), status));
 }
 
@@ -124,10 +126,10 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
   const WindowsShare share;
   Status status;
   const auto package = ZipPackage::create(path(), status);
-  std::vector<std::shared_ptr<ZipPackage>> ofOthers;  // They have all versions open.
+  std::vector<std::shared_ptr<ZipPackage>> ofOthers;  // others have all versions of the file open
   for (int next = 0; next < 3; ++next) {
     fill(package->getRoot(), next);
-    // Whoever saves looks whether others have written there.
+    // Every save checks whether others have written the file.
     EXPECT_TRUE(package->save(status, [&] { EXPECT_EQ(version(), next - 1); })) << ToHString(status.toString());
     WindowsShare::tellOwnTimes(m_folder);
     EXPECT_FALSE(package->fileChangedByOthers());
@@ -146,7 +148,7 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
   EXPECT_TRUE(package->save(status) && other->save(status));
   WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"), /*hasJustLooked*/ true);
   EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
-  // Whoever has just given the file its name has it locked for another moment.
+  // A program that has just given the file its name keeps it locked for another moment.
   Zip::File writer(::open(file("a.zip").c_str(), O_RDWR | O_CLOEXEC));
   struct flock whole {};
   whole.l_type = F_WRLCK;
@@ -159,7 +161,8 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
   end.join();
   const int before = WindowsShare::questionsForKind();
   for (int open = 0; open < 20; ++open) EXPECT_EQ(version(), 2);
-  EXPECT_LT(WindowsShare::questionsForKind(), before + 20);  // A thread asks once a second.
+  // A thread asks for the kind of the drive only once a second.
+  EXPECT_LT(WindowsShare::questionsForKind(), before + 20);
 }
 
 TEST_F(PackageSaveTest, OtherDrivesTellLateWhatOthersSave) {
@@ -250,7 +253,7 @@ TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   ZipContentWriter writer;
   {
     const FailingCall noFile(1);
-    while (writer.write(old.data(), static_cast<unsigned int>(old.size()))) {}  // until a block has to be packed
+    while (writer.write(old.data(), static_cast<unsigned int>(old.size()))) {}  // writes until a block has to be packed
   }
   package->getRoot()->createPart(L"new", writer.finish());
   status.clear();
@@ -272,7 +275,7 @@ TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   EXPECT_EQ(dumpFile(), tree);
 }
 
-// The moment before the new file takes the place of the old one.
+// The test runs code in the moment before the new file takes the place of the old one.
 TEST_F(PackageSaveTest, PartsMayBeWrittenWhileNobodyElseReplacesTheFile) {
   Status status;
   const auto package = ZipPackage::create(path(), status);
@@ -321,7 +324,7 @@ TEST_F(PackageSaveTest, ALinkThatIsChangedMeanwhileLeadsToNobodyElsesFiles) {
   EXPECT_EQ(dumpFile("old/a.zip"), dump(package->getRoot()));
 }
 
-// Somebody writes into the file while it is open: what it held is checked before it is saved anew.
+// Somebody writes into the file while it is open. So the bytes that it held are checked before they are saved anew.
 TEST_F(PackageSaveTest, FileChangedByOthers) {
   Status status;
   auto package = ZipPackage::create(path(), status);
@@ -376,7 +379,7 @@ TEST_F(PackageSaveTest, ADiskMayBeAwayForAMoment) {
     EXPECT_FALSE(package->fileChangedByOthers());
   }
 
-  // While it is away, what is in memory can be saved elsewhere. What comes back takes nobody's place.
+  // While the disk is away, the parts in memory can be saved elsewhere. A file that comes back takes nobody's place.
   const auto copy = ZipPackage::open(path(), status);
   const FailingReads dead(EIO, file("a.zip"));
   unplug();

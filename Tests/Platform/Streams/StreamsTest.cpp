@@ -96,9 +96,9 @@ TEST_F(StreamsTest, TextsComeBack) {
   EXPECT_EQ(text, L"");
 }
 
-// A part and a sub-stream of the same bytes behave alike.
+// A part and a sub-stream of the same bytes must behave alike.
 TEST_F(StreamsTest, ReadsThatFindTooLittle) {
-  part->write(5u);  // a text of 5 bytes, of which 2 are there
+  part->write(5u);  // announces a text of 5 bytes, of which 2 are there
   part->write("ab", 2);
   IBinaryReadStream* sub = part->subStream(0, 6);
   for (const IBinaryReadStream* stream :

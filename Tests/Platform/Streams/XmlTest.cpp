@@ -19,7 +19,7 @@ struct Xml : testing::Test {
   Status status;
   XMLNode root = document.createNode(L"Root");
   Xml() { document.setRoot(root); }
-  // Written and read again.
+  // Writes the document and reads it again.
   XMLNode reread() {
     EXPECT_TRUE(document.parse(document.toText(), status)) << ToHString(status.toString());
     return document.root();
@@ -76,7 +76,7 @@ TEST_F(Xml, textsComeBackUnchanged) {
   EXPECT_FALSE(node.exists());
 }
 
-// What XML can't hold is written in a way that any XML parser reads.
+// Bytes that XML can't hold are written in a way that any XML parser reads.
 TEST_F(Xml, anyBytesComeBack) {
   std::string all;
   for (int byte = 0; byte < 256; ++byte) all += static_cast<char>(byte);
@@ -177,7 +177,7 @@ TEST_F(XmlFile, savesWholeOrNotAtAll) {
   EXPECT_EQ(mode(file), 0640);
   EXPECT_TRUE(fs::is_symlink(folder / "link"));
   const std::string old{std::istreambuf_iterator<char>(open), {}};
-  EXPECT_EQ(old.find("<Root version"), old.npos);  // who reads the old file goes on reading it
+  EXPECT_EQ(old.find("<Root version"), old.npos);  // a program that has opened the old file goes on reading that
 
   ::chmod(file.c_str(), 0440);
   root[L"version"] = 3;

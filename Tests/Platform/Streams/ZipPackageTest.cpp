@@ -36,7 +36,7 @@ TEST_F(ZipPackageTest, TreeComesBack) {
     write(root->createFolder(name), name, "x");
   }
   root->createFolder(L"empty")->createFolder(L"inside");
-  write(root, L"empty", "");  // a folder and a part may share a name
+  write(root, L"empty", "");  // a folder and a part may have the same name
   EXPECT_EQ(package->getOnDiskFileCount(), 0u);
   const std::string tree = dump(root);
   save();
@@ -51,7 +51,7 @@ TEST_F(ZipPackageTest, OtherToolsAndUsersGetWhatTheyExpect) {
   save();
   const std::string file = ToHString(path());
   const bool isShared = ::chown(file.c_str(), 1234, 4321) == 0;
-  // Version 2; the owner and user 1234 may read and write, the group and others nothing.
+  // An access list of version 2. The owner and user 1234 may read and write, the group and others may do nothing.
   const std::uint16_t list[] = {2, 0,      1,      6,  0xffff, 0xffff, 2,      6,  1234, 0,      4,
                                 0, 0xffff, 0xffff, 16, 6,      0xffff, 0xffff, 32, 0,    0xffff, 0xffff};
   const char* const accessList = "system.posix_acl_access";
@@ -115,7 +115,7 @@ TEST_F(ZipPackageTest, WhatLiesOnTheStackHasNoPartInThePackedSize) {
   EXPECT_EQ(packedSize(1), packedSize(0));
 }
 
-// Every kind of change between two saves, most parts still packed in the old file.
+// Makes every kind of change between two saves. Most parts are still packed in the old file.
 TEST_F(ZipPackageTest, EditsOfAnOpenedPackage) {
   for (const wchar_t* folder : {L"A", L"B", L"C"}) {
     for (const wchar_t* part : {L"1", L"2", L"3"}) write(root->createFolder(folder), part, "old");
@@ -137,7 +137,7 @@ TEST_F(ZipPackageTest, EditsOfAnOpenedPackage) {
   EXPECT_EQ(dump(root), tree);
   save();
   EXPECT_EQ(dumpFile(), tree);
-  write(a, L"1", "newer");  // the tree goes on after a save
+  write(a, L"1", "newer");  // the same tree can be changed after a save
   save();
   EXPECT_EQ(dumpFile(), "A{1=newer 2=oLD+ } D{1=old 2=old 3=old } ");
 }
@@ -233,7 +233,8 @@ TEST_F(ZipPackageTest, ContentThatIsPackedWhileItIsWritten) {
   }
 }
 
-// Load and save workers share folders, each with parts of its own; backups are copied and saved meanwhile.
+// The workers of a load and of a save share folders, in which each has parts of its own. Meanwhile backups are copied
+// and saved.
 TEST_F(ZipPackageTest, ManyThreads) {
   constexpr int workers = 4, rounds = 40;
   for (int i = 0; i < workers; ++i) write(root->createFolder(L"Old"), std::to_wstring(i), std::string(2000, 'a' + i));
