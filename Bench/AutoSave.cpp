@@ -24,7 +24,7 @@ public:
     AutoSaveEventSource::get()->waitForCalls(this);
   }
 
-  // Both deliver events as an idle application does, and answer how long the longest delivery took.
+  // Both deliver events as an idle application does, and return how long the longest delivery took.
   template <class Condition>
   static double deliverUntil(Condition isMet) {
     double longest = 0;
@@ -56,7 +56,7 @@ private:
   std::atomic<unsigned int> m_nSaved = 0;
 };
 
-// Measures `runs` times and sorts the figures. Answers the figure that exactly `above` others exceed.
+// Measures `runs` times and sorts the figures. Returns the figure that exactly `above` others exceed.
 template <class Measure>
 double ranked(unsigned int runs, unsigned int above, Measure measure) {
   std::vector<double> figures(runs);

@@ -39,7 +39,7 @@ double middleOf(std::vector<double> times) {
   return times[times.size() / 2];
 }
 
-// Makes chains of 16 entities, as in the other benches, and answers their tops, which are roots.
+// Makes chains of 16 entities, as in the other benches, and returns their tops, which are roots.
 std::vector<PassiveRef<Entity>> makeChains(Segment* segment, unsigned count) {
   std::vector<PassiveRef<Entity>> tops;
   for (unsigned made = 0; made < count;) {

@@ -6,7 +6,7 @@
 namespace Host {
 class Console {
 public:
-  // `idle` is called after each command and while the input is quiet; it answers whether it found work.
+  // `idle` is called after each command and while the input is quiet; it returns whether it found work.
   explicit Console(std::function<bool()> idle);
   bool runLine(const std::wstring& line);  // whether the command succeeded
   bool runInput();                         // standard input to its end; a terminal gets a prompt

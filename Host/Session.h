@@ -18,7 +18,7 @@ public:
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
-  // Delivers queued events and runs queued tasks until there are none. Answers whether there were any.
+  // Delivers queued events and runs queued tasks until there are none. Returns whether there were any.
   static bool pump();
 
 private:

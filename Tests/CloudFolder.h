@@ -43,7 +43,7 @@ public:
                                              LinkMgmtType::EPathType = LinkMgmtType::EPathType::eRelative);
 
   void downloadElsewhere();  // From now on a colleague has the files, in a cache of his own. No document may be open.
-  // From now on the graph service answers this design, and the design's version is the latest.
+  // From now on the graph service returns this design, and the design's version is the latest.
   void publish(const Design&);
   // Called at each question to the graph service; it may change the response.
   std::function<void(const RelationshipGraphParams&, OperationResponseInfo&)> onQuestion;

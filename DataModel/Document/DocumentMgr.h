@@ -33,7 +33,7 @@ public:
   static DocumentMgr* get();
   DocumentMgrImpl* impl() const { return m_pImpl; }
 
-  // Lookups of documents, of assets and of types. One that finds nothing answers null. Any thread may call them. On
+  // Lookups of documents, of assets and of types. One that finds nothing returns null. Any thread may call them. On
   // others than the UI thread an address may be stale as soon as it is answered, so hold the document open first:
   //   Document* const document = mgr->document(path);
   //   const DelayDocumentClosing held(document);
@@ -42,14 +42,14 @@ public:
   Document* document(unsigned index) const;
   // Any path that leads to the file finds its document, also a relative one or one through a symbolic link.
   Document* document(const std::wstring& path) const;
-  // Copies of a file share its identifier. Answers how many documents have it, and the n-th of them.
+  // Copies of a file share its identifier. Returns how many documents have it, and the n-th of them.
   std::pair<unsigned, Document*> document(const boost::uuids::uuid&, unsigned n) const;
   // The open documents that the node stands for, and that have the same documents below them as the node. On the UI
   // thread only, since it looks into their links.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
-  // Appends to the vector and answers its size. Given null, it answers how many documents have the lineage.
+  // Appends to the vector and returns its size. Given null, it returns how many documents have the lineage.
   unsigned documentsByLineage(const std::wstring& lineageId, std::vector<Document*>*, bool includeOpening,
                               bool skipOpenedForReference) const;
   std::vector<Document*> documentsByUrl(const std::wstring& url, bool includeOpening,
@@ -108,7 +108,7 @@ public:
   Document* createInContext(Document* parent, AssetType*, Status&);
   Document* createInContext(Document* parent, AssetType*, const AssetSubType*, Status&);
 
-  // Opens the package at the path with all that it references, or answers the document that is open from it already.
+  // Opens the package at the path with all that it references, or returns the document that is open from it already.
   // Only manifests are read: Asset::fullyInitializeIfNeeded loads an asset's entities. Null on failure, with the reason
   // in the status. With a graph, references are resolved to the versions that it names.
   Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
@@ -146,7 +146,7 @@ public:
   // editing there. Empty when it has none and none is to be made.
   std::wstring contextForDoc(const Document*, bool create);
   std::wstring getContextFolderName(const Document*, bool create);
-  // Answers whether the binary file could be read, and its document's identifier.
+  // Returns whether the binary file could be read, and its document's identifier.
   std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);
 
   // Saving and closing
@@ -161,7 +161,7 @@ public:
   // failure leaves a file at the path as it was.
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
                                  bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
-  // Answers the copies of the given assets, which must be loaded, in their order; none after a failure, which leaves no
+  // Returns the copies of the given assets, which must be loaded, in their order; none after a failure, which leaves no
   // copy in the target. The copies get free names and new guids. These come from the generator if there is one; the
   // call deletes it.
   std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
@@ -169,7 +169,7 @@ public:
                                            AssetUuidGenerator*);
   // Closes every asset that nothing locks, also an active one or one with unsaved changes: lock those first. A document
   // stays open without its assets, and an assembly that is opened before the document's next open doesn't find them.
-  // Answers how many `getUnreferencedAssets` listed, closed or not.
+  // Returns how many `getUnreferencedAssets` listed, closed or not.
   unsigned closeUnreferencedAssets();
   void remove(const Document*);  // from the registry only
 
@@ -204,7 +204,7 @@ public:
   // In the file of an open document, leads the links that point into context folders to the shared copies again. False
   // when no link has changed.
   bool updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& path);
-  // Stops at the first file that fails. Answers whether the last file has changed.
+  // Stops at the first file that fails. Returns whether the last file has changed.
   bool bulkUpdateLinkInfoOnDisk(const std::map<std::wstring, std::vector<LinkInfoDelta>>& deltasByPath);
   bool removeLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName);  // false too without such a link
   bool updateLineageSnapshotOnDisk(const std::wstring& path, const std::wstring& snapshot);

@@ -57,7 +57,7 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
     if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) document = nullptr;
 }
 
-// Answers the document of each item, also of those that were open already.
+// Returns the document of each item, also of those that were open already.
 std::vector<Document*> DocumentOpener::openItems() {
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   DocumentNest nest(m_bMultiThreaded);

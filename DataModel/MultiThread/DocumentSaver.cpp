@@ -368,7 +368,7 @@ static void makeReadyAgain(const Document* document, Status& status) {
   if (migrated.isError()) status += migrated;  // its warnings have been told
 }
 
-// Fires assetSaving for those of the untold assets that the save will write, and answers whether there was one.
+// Fires assetSaving for those of the untold assets that the save will write, and returns whether there was one.
 static bool tellOfAssets(const Document* document, std::set<const Asset*>& untold) {
   const OperationContextSetter operation(OperationContext::eDocumentSaving, L"Receivers are told", document);
   const std::size_t before = untold.size();

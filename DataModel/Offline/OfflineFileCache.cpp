@@ -99,7 +99,7 @@ bool OfflineFileCache::File::save(Status& status) const {
   return !hasRoot() || document->save(place.wstring(), status, true, true);
 }
 
-// In a host that doesn't run the start-up hooks, get() answers the built-in controller, which does nothing. Then the
+// In a host that doesn't run the start-up hooks, get() returns the built-in controller, which does nothing. Then the
 // cache makes one of its own.
 OfflineFileCache::OfflineFileCache() {
   if (typeid(*OnlineStatusController::get()) == typeid(OnlineStatusController))

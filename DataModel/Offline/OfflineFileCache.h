@@ -10,7 +10,7 @@ namespace Qv {
 class Status;
 class XMLDocument;
 
-class IOfflineFileStatus {  // an object registers itself; instance() answers the newest object
+class IOfflineFileStatus {  // an object registers itself; instance() returns the newest object
 public:
   enum EOfflineStatus : std::uint32_t { eUnknown, eOffline, eOnline };
   static IOfflineFileStatus* instance();  // null when there is none

@@ -60,7 +60,7 @@ bool fileClaimsResults(const boost::filesystem::path& file, const std::wstring& 
   return false;
 }
 
-// Writes the rows, and answers the hashes whose rows are in the file now. No value when the file was damaged and has
+// Writes the rows, and returns the hashes whose rows are in the file now. No value when the file was damaged and has
 // been deleted.
 std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashes& hashes, bool saved) {
   boost::filesystem::create_directories(file.parent_path());

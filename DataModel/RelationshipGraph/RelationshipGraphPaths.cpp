@@ -28,7 +28,7 @@ void checkLineageOf(const GDX::Relationship& relationship) {
   QV_CHECK(!relationship.lineageId().empty() || !relationship.toUrn().empty(), "!lineageID.empty()");
 }
 
-// Answers isBUComputeNeededForOAL for all nodes of a graph at once. A node that is marked passes the need on to all
+// Returns isBUComputeNeededForOAL for all nodes of a graph at once. A node that is marked passes the need on to all
 // nodes above it.
 NodeSet nodesThatNeedCompute(const std::shared_ptr<DocumentNode>& root) {
   std::unordered_map<const DocumentNode*, std::vector<const DocumentNode*>> parents;

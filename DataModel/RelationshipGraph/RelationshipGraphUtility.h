@@ -126,7 +126,7 @@ public:
   // compute cache has results for it. Derived documents and nodes without a file get none. The relationships get the
   // matching paths.
   static void repairFilePaths(Node);
-  // Does the same for one node, without asking the compute cache, and answers the copy's path.
+  // Does the same for one node, without asking the compute cache, and returns the copy's path.
   static std::wstring redirectForReference(const Node&);
   // Gives the node's children the paths of links: each link has the name of the child's relationship. The links don't
   // change.

@@ -10,7 +10,7 @@
 
 namespace Qv {
 namespace {
-// Unpacks the archive and answers the path of its root document. After an error, which the status tells, the path is
+// Unpacks the archive and returns the path of its root document. After an error, which the status tells, the path is
 // empty.
 std::wstring unpack(ExportedDistributedDesignFile& archive, const std::wstring& file, Status& status) {
   std::wstring root;

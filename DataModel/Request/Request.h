@@ -48,7 +48,7 @@ public:
   const std::list<Request*>& queuedRequests() const { return m_queuedRequests; }
   void clearQueuedRequests();
 
-  // The TransactedRequestProcessor calls this before each run. When it answers false, the run fails.
+  // The TransactedRequestProcessor calls this before each run. When it returns false, the run fails.
   bool validateInput(Status& status) { return onValidateInput(status); }
   // Notes the cancellation and fires the event. The subclass and the receivers decide what to do about it.
   void cancel();

@@ -49,9 +49,9 @@ public:
   // A segment without an asset, for scratch data that is neither saved nor undone. The caller closes it.
   static Segment* makeTransientStandalone(const std::string& name);
   // Destroys the segment. An asset closes its segments itself. Remove the roots of an asset's segment first: while any
-  // entity lives, the close reports that as a leak and answers false, and the segment is fit only for another close.
+  // entity lives, the close reports that as a leak and returns false, and the segment is fit only for another close.
   // During the segment's load, a save of its document, or an event about it, the close is refused with an alert, and
-  // answers false.
+  // returns false.
   bool close();
 
   static int getObjectCount() { return s_nObjectCount; }

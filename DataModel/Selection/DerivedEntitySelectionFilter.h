@@ -2,7 +2,7 @@
 #include "DataModel/Selection/SelectionFilter.h"
 
 namespace Qv {
-// Answers the candidate when it is a DerivedEntitySelection, else its nearest ancestor that is one.
+// Returns the candidate when it is a DerivedEntitySelection, else its nearest ancestor that is one.
 class DerivedEntitySelectionFilter : public SelectionFilter {
 public:
   QV_INTERFACE_STATICS

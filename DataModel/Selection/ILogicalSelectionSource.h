@@ -10,7 +10,7 @@ public:
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
 
-  // Makes a selection whose leaf is this object, or answers null. When this object isn't the leaf of the path, the path
+  // Makes a selection whose leaf is this object, or returns null. When this object isn't the leaf of the path, the path
   // is cut behind it.
   StrongRef<LogicalSelection> createLogicalSelection(const ObjectPath& path) { return onCreateLogicalSelection(path); }
   bool isFinalLogicalSelectionSource() const { return onIsFinalLogicalSelectionSource(); }

@@ -14,7 +14,7 @@ public:
   // The transform from the coordinates of the path's leaf to those of the world. It is the product of all transforms
   // along the path.
   static void getTransform(const ObjectPath& path, TqGeMatrix3d& transform);
-  // Answers the transform of this object, with which the path begins. `remainingPath` is the path without this object
+  // Returns the transform of this object, with which the path begins. `remainingPath` is the path without this object
   // and without all others for which the transform accounts. False when the object has no transform.
   bool extractTransform(const ObjectPath& path, TqGeMatrix3d& transform, ObjectPath& remainingPath) const {
     return onExtractTransform(path, transform, remainingPath);

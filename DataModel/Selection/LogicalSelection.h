@@ -40,7 +40,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  // Answers the interned selection that the path's source makes, or that the creator makes in its place. Null when the
+  // Returns the interned selection that the path's source makes, or that the creator makes in its place. Null when the
   // path has no source, when the source makes none, and when the path names an entity that was deleted, though somebody
   // still holds it.
   static StrongRef<LogicalSelection> make(const ObjectPath& path);
@@ -86,7 +86,7 @@ public:
   std::wstring hitInfoString(bool world, EHitInfoType type) const;
   std::wstring hitInfosString(bool world) const;
 
-  // What the application's subclasses tell of the selected object. When one answers false, the output stays as it was.
+  // What the application's subclasses tell of the selected object. When one returns false, the output stays as it was.
   std::wstring typeName() const { return onTypeName(); }
   std::wstring userName() const { return onUserName(); }
   std::wstring userNamePlural() const { return onUserNamePlural(); }

@@ -38,7 +38,7 @@ protected:
   explicit Measurable(const StrongRef<LogicalSelection>& selection);  // may be null
 
   // The component of the distance for which the type asks, in the manager's delta coordinate system. When the type asks
-  // for no component, this answers the distance itself.
+  // for no component, this returns the distance itself.
   MeasureResult deltaXYZResult(const Measurable* other, EMeasureType type, const MeasureResult& result) const;
   // Splits a distance into its components along the axes of the transform. The axes are not normalised, so a scale
   // multiplies the values. The components form a chain from the first point to the second. Their order is from short to

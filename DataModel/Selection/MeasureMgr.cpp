@@ -84,7 +84,7 @@ void MeasureMgr::unregisterClient(IMeasureClient* client) {
   if (const auto entry = m_clients.extract(client)) removeFilters(entry.mapped());
 }
 
-// Answers the next client. The loops over clients keep no iterator, because a client may make and destroy clients while
+// Returns the next client. The loops over clients keep no iterator, because a client may make and destroy clients while
 // it is asked.
 IMeasureClient* MeasureMgr::clientAfter(IMeasureClient* client) const {
   const auto next = m_clients.upper_bound(client);

@@ -37,7 +37,7 @@ public:
   bool isResilientProxy() const { return m_bResilientProxy; }
   void resilientProxy(bool isProxy);  // takes part in the order, so it is refused once the selection is registered
 
-  // Interning. Answers the registered selection that equals this one. When there is none, registers this one. If the
+  // Interning. Returns the registered selection that equals this one. When there is none, registers this one. If the
   // registered one is invalid and this one is valid, the registered one becomes valid, without an event.
   StrongRef<Selection> existingEquivalentSelection();
   // Appends all registered selections, except those that name an entity of another thread.

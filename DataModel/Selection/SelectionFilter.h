@@ -10,7 +10,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  // Answers null when there is no context or candidate. Also null when the filter is disabled, unless the context
+  // Returns null when there is no context or candidate. Also null when the filter is disabled, unless the context
   // ignores that. Sites of the SelectionFilterEventSource may veto or replace the result. When the result is not the
   // candidate itself, it takes over the candidate's latest hit, unless it has a real hit of its own.
   StrongRef<Selection> filter(const StrongRef<Selection>& selection, const SelectionFilterContext* context) const;

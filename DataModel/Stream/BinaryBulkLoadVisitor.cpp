@@ -191,7 +191,7 @@ void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
   if (std::exchange(m_bPassesOver, false)) return;
-  // A read behind the record's end answers zero, and only the next one throws. So a further read tells whether a value
+  // A read behind the record's end returns zero, and only the next one throws. So a further read tells whether a value
   // was missing. If bytes are left over, an earlier count was wrong, unless they belong to a former base class that is
   // unknown here.
   char beyond;

@@ -77,7 +77,7 @@ public:
   TransactionMgr* mgr() const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  // For bulletins of entities. For all others these answer false, null and 0.
+  // For bulletins of entities. For all others these return false, null and 0.
   bool isEntityBulletin() const { return m_bEntity; }
   Segment* segment() const { return m_pSegment; }
   uint64 entityId() const { return m_entityId; }

@@ -70,7 +70,7 @@ public:
   // Makes each of the transactions unidentified, so that it forms one step with the one before it.
   void setUnidentifiedForMerge(std::vector<Transaction*> transactions);
 
-  // The manager owns its transactions. These two answer null before startTransacting.
+  // The manager owns its transactions. These two return null before startTransacting.
   Transaction* currentTransaction() const;  // the innermost open one, or the session transaction when none is open
   Transaction* sessionTransaction() const;
   bool hasActiveTransaction() const;

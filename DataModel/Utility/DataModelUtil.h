@@ -23,7 +23,7 @@ class Status;
 namespace Qv::Utility {
 std::wstring ChangeTypeToString(EChangeType);
 std::wstring semiColon();
-// The first answers the reasons that are true, in ascending order. The second answers the localised text of each reason
+// The first returns the reasons that are true, in ascending order. The second returns the localised text of each reason
 // that has one.
 std::vector<ROType> filteredReadOnlyReasons(const std::map<ROType, bool>& reasons);
 std::vector<std::wstring> toStringReadOnlyReasons(const std::vector<ROType>& reasons);

@@ -30,7 +30,7 @@ void removeInvalidDocuments(std::set<const Document*>&);  // drops those that ar
 // For each chain that holds the document: the documents above it, the nearest first.
 std::set<std::vector<Document*>> getReferencingRWDocChains(const Document*);
 bool isDocInRefdRWChain(const Document*, const Document* owner);
-// Looks in a chain at the documents above this one. Answers the nearest one with a path, which was therefore not
+// Looks in a chain at the documents above this one. Returns the nearest one with a path, which was therefore not
 // created in a context; else null.
 const Document* nonCIPParent(const Document*);
 
@@ -52,7 +52,7 @@ bool validateBackRefs(const Document*, std::wstring& message);
 
 // Finds the document below this one that has the version; null when there is none.
 Document* findChildDoc(Document*, const std::wstring& versionUri);
-// Finds an asset of that guid below the asset, and answers its document. A nil id and an empty URI fit any document.
+// Finds an asset of that guid below the asset, and returns its document. A nil id and an empty URI fit any document.
 // When no document has the version, the answer is one of the same lineage. If there is none either, it is the only
 // document in memory with such an asset, provided that the first asset's document leads to it; else null.
 Document* findChildDoc(Asset*, const boost::uuids::uuid& documentId, const std::wstring& versionUri,

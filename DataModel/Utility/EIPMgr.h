@@ -36,7 +36,7 @@ public:
   // Ends the innermost edit, between the two events of a deactivation. The events are fired even when there is no edit.
   void deactivateEditingAsset(const Document* context);
 
-  // These four tell of the context's innermost edit. Without one they answer null, false and empty values.
+  // These four tell of the context's innermost edit. Without one they return null, false and empty values.
   const Asset* editingAsset(const Document* context) const;
   bool isEditInPlaceSessionActive(const Document* context) const { return editingAsset(context) != nullptr; }
   std::wstring environmentKey(const Document* context) const;
@@ -46,7 +46,7 @@ public:
 
   // Whether the asset is edited in place, at any level of a stack.
   bool isEditingAsset(const Asset*) const;
-  // Finds the context whose innermost edit is of this asset, and answers the context's design asset; null when there is
+  // Finds the context whose innermost edit is of this asset, and returns the context's design asset; null when there is
   // none.
   const Asset* contextAsset(const Asset*) const;
   // The context assets that were given when the edit of the asset started. Throws std::out_of_range for an asset that

@@ -24,7 +24,7 @@ public:
 
   bool isValid() const { return !m_archivePath.empty(); }                          // the path has the extension
   void setUnzipFolder(const std::wstring& folder) { m_unzipBaseFolder = folder; }  // in which "X_n" is made
-  // Unpacks the archive at the first call, and answers the path of the root document. Empty when the unpacking fails,
+  // Unpacks the archive at the first call, and returns the path of the root document. Empty when the unpacking fails,
   // or when the manifest names no root inside the folder. Throws when no folder can be made.
   std::wstring getRootAssemblyPath();
 

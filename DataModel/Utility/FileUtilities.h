@@ -8,7 +8,7 @@ class Status;
 }
 
 namespace Qv::Utility {
-// These three never throw. After a failure, which is logged and raises an alert, they answer false. Without
+// These three never throw. After a failure, which is logged and raises an alert, they return false. Without
 // `overwrite`, an existing target stays, and the answer is true. A target is replaced as a whole or not at all.
 bool copyFile(boost::filesystem::path from, boost::filesystem::path to, bool overwrite);
 // First removes what is at `to`. When `from` is no folder, or one of the two lies in the other, nothing is touched and

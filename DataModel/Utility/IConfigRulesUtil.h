@@ -23,7 +23,7 @@ public:
 
   virtual void addViolatedRulesAspect(const std::wstring&) {}
   virtual void clearViolatedRulesAspects() {}
-  // Called after each change request. When it answers true, the handler is called. Whatever that puts into its status
+  // Called after each change request. When it returns true, the handler is called. Whatever that puts into its status
   // goes into the request's status. The handler's answer says whether the user has been told.
   virtual bool hasViolatedRulesAspects() const { return false; }
   virtual bool handleViolatedRulesAspects(Status&) { return false; }

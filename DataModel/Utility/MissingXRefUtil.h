@@ -29,7 +29,7 @@ bool isReturningXRefLink(const std::shared_ptr<LinkInfo>&);
 // Sets `found` when the document has an associative link to a missing document. It never clears `found`.
 void hasMissingXRefs(const Document*, bool& found);
 
-// Localised texts. When a reason has no text, the first two answer that of an unknown reason.
+// Localised texts. When a reason has no text, the first two return that of an unknown reason.
 std::wstring missingReasonUIString(LinkMgmtType::EMissingLinkReason);
 std::wstring missingReasonAndActionUIString(const MissingLinkData&);
 // For a returning link, this also tells what to do. Empty when there is nothing to tell.

@@ -1,5 +1,5 @@
 #pragma once
-// The JSON object with which a command answers the properties of a document, an asset or a segment.
+// The JSON object with which a command returns the properties of a document, an asset or a segment.
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/Json.h"

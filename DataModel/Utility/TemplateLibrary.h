@@ -5,7 +5,7 @@ namespace Qv {
 // A library that finds its items in its folder. When an item is removed, its files are deleted, too.
 class TemplateLibrary : public Library {
 public:
-  // Answers the template library of that name, or makes it, without scanning its folder. The manager owns it. Null when
+  // Returns the template library of that name, or makes it, without scanning its folder. The manager owns it. Null when
   // another kind of library has the name.
   static TemplateLibrary* make(const std::wstring& name, const std::wstring& type, const path& folder,
                                const path& thumbnailPath, const std::wstring& displayName,

@@ -10,7 +10,7 @@ class JSONNode;
 class Segment;
 
 namespace Utility {
-// These answer null when there is no such object. Those that take a text for it also give the reason.
+// These return null when there is no such object. Those that take a text for it also give the reason.
 Asset* getActiveAsset(std::wstring& error);
 Segment* getActiveSegment(std::wstring& error);
 // The current document, else the last one in the list of open documents.
@@ -26,10 +26,10 @@ std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not 
 StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
 StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, after `prepareChange`
 JSONNode propertiesOf(const TextCommandParameters& parameters);             // the JSON object in parameter 0
-// Calls `prepareChange`, and answers the design segment of the latest document's active asset. Null when there is none.
+// Calls `prepareChange`, and returns the design segment of the latest document's active asset. Null when there is none.
 Segment* getLastDesignSegment();
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
-// Answers the document of the file at the path, and opens it if need be. When there is no such file, answers the open
+// Returns the document of the file at the path, and opens it if need be. When there is no such file, returns the open
 // document whose path or name fits best.
 Document* findOrOpenDocument(const std::wstring& path);
 // Initialises the asset. Otherwise it may lack its entities, and their changes are neither recorded nor announced. Null

@@ -57,7 +57,7 @@ public:
   virtual bool needVisitedCheck() const { return true; }
 
 private:
-  // Called after findsStrongRefs(). The second answers whether to look into the struct's members.
+  // Called after findsStrongRefs(). The second returns whether to look into the struct's members.
   virtual void onStrongRef(StrongRefBase* ref);
   virtual bool onValueStruct(ValueMetaType* type);
 

@@ -34,7 +34,7 @@ void FolderLock::openFile(const boost::filesystem::path& folder) {
   m_file = ::open(path.c_str(), flags | O_CREAT, 0666);
 }
 
-// Tries to get the lock, and answers whether somebody else has it. Some drives then refuse with EACCES. On a file
+// Tries to get the lock, and returns whether somebody else has it. Some drives then refuse with EACCES. On a file
 // system without locks everybody gets the lock.
 bool FolderLock::isTaken() const {
   struct flock one {};

@@ -22,14 +22,14 @@ bool isNameOfReplaced(const std::string& path);
 // Like link(), but always false on a share of a Windows server, where an open file can't be opened by a second name.
 bool link(const std::string& from, const std::string& to);
 
-// Call this when a file could not be created, while errno still tells why. Answers whether another file has the name.
+// Call this when a file could not be created, while errno still tells why. Returns whether another file has the name.
 // On a share of a Windows server, a deleted file keeps its name until all have closed it, though it looks missing.
 bool isNameTaken(const std::string& path);
 
 // Sets the time of a file that has just been written. Otherwise a share of a Windows server first tells this machine's
 // time, and a moment later the server's.
 void keepTime(int descriptor);
-// Makes this machine look for the file anew, and answers the path by which the file can be opened. Without this call,
+// Makes this machine look for the file anew, and returns the path by which the file can be opened. Without this call,
 // the machine may go on finding a file that others have replaced: on NFS for half a minute, on a share of a Windows
 // server for as long as it has that file open. On such a share the call may take a second.
 // The answer is mostly the given path. It is the file's name between the two renames when this machine can't put the
@@ -43,7 +43,7 @@ bool isDeleted(int descriptor);  // true also when another machine has just dele
 
 // Call this when the drive has refused a call for an open file, while errno still tells why. The reason may be that
 // another machine is just replacing the file: on NFS it then looks missing, and on a share of a Windows server the new
-// one can't be read yet. In that case the function pauses and answers true: try again. It does so for half a second at
+// one can't be read yet. In that case the function pauses and returns true: try again. It does so for half a second at
 // most, counted in `tries`.
 bool mayWorkSoon(int descriptor, int& tries);
 

@@ -33,7 +33,7 @@ std::wstring textOf(PyObject* object) {
   return bytes ? ToIString(PyBytes_AS_STRING(bytes.get())) : std::wstring();
 }
 
-// Takes the pending exception, and answers whether the script has ended well. A script that ends itself with exit code
+// Takes the pending exception, and returns whether the script has ended well. A script that ends itself with exit code
 // 0 has.
 bool endedWell(Status& status) {
   PyObject *type, *value, *trace;

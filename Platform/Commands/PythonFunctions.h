@@ -24,7 +24,7 @@ private:
   PyObject* m_object;
 };
 
-// After a failure these four functions answer false or null, and a Python exception is pending.
+// After a failure these four functions return false or null, and a Python exception is pending.
 bool addFunctions(PyObject* module, const PythonApiModule& commands);
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);

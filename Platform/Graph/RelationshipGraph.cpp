@@ -123,7 +123,7 @@ private:
     const NodePair& parents() const { return m_parents; }
     bool isComplete() const { return m_ours.empty() && m_theirs.empty(); }
 
-    // Answers the same two children again and again until they are settled.
+    // Returns the same two children again and again until they are settled.
     std::optional<NodePair> nextCandidates() {
       if (m_ours.size() != m_theirs.size()) return std::nullopt;
       for (;;) {

@@ -3,7 +3,7 @@
 #include "Platform/Objects/Object.h"
 
 namespace Qv {
-// Answers the object as one of its interfaces or classes. Null when the object doesn't have that interface, and for a
+// Returns the object as one of its interfaces or classes. Null when the object doesn't have that interface, and for a
 // null object.
 template <class Interface, class From>
 Interface* interfaceOf(const From* object) {

@@ -19,7 +19,7 @@
 #include <vector>
 
 namespace Qv {
-// A file with a buffer, which serves as both kinds of stream. When no file is open, every write answers false.
+// A file with a buffer, which serves as both kinds of stream. When no file is open, every write returns false.
 class FileStream final : public IBinaryWriteStream, public IXmlWriteStream {
 public:
   FileStream(const std::wstring& path, bool append) {

@@ -77,7 +77,7 @@ bool isNoted(const MadeFiles::Path& path, const MadeNote& note) {
   return stored == note.value || NotesInMemory::get().has(note);
 }
 
-// Visits all entries of the folder. False when a visit answers false, and when the folder can't be read: nobody knows
+// Visits all entries of the folder. False when a visit returns false, and when the folder can't be read: nobody knows
 // then whether it is empty.
 template <class Visit>
 bool forEachIn(const MadeFiles::Path& folder, const Visit& visit) {

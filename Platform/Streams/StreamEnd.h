@@ -8,7 +8,7 @@ namespace Qv {
 [[noreturn]] void throwCorruptFile(const std::string& code);  // users see the same message whatever the code
 [[noreturn]] void throwCorrupt(const char* what);             // what was read
 
-// Called when a read finds too little. The first read at the end of the stream answers false and an empty value. Any
+// Called when a read finds too little. The first read at the end of the stream returns false and an empty value. Any
 // other one means a damaged file, and throws.
 bool missedRead(void* value, std::size_t count, unsigned long long left, bool& missed, const char* what);
 

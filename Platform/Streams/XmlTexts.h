@@ -11,7 +11,7 @@ std::string toXmlText(std::string_view anyBytes);
 std::string fromXmlText(std::string stored);
 
 // The numbers and bool of QV_STREAM_TYPES as texts, whatever the locale. A float has 9 digits and a double 17, so that
-// a read gives the same value back. A read also takes a sign and, for a bool, "true" and "false". It answers false for
+// a read gives the same value back. A read also takes a sign and, for a bool, "true" and "false". It returns false for
 // any other text.
 template <class T>
 std::string numberToText(T value);

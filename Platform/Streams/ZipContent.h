@@ -24,7 +24,7 @@ struct ZipContent {
 
   static ZipContent ofEntry(std::shared_ptr<const Zip::Reader> file, const Zip::Entry& entry);
   // The present bytes of the file. Those of a large file take no memory. Empty when the file can't be read, or when
-  // `stop`, which is asked between two pieces, answers true.
+  // `stop`, which is asked between two pieces, returns true.
   static std::optional<ZipContent> ofFile(const std::wstring& path, const std::function<bool()>& stop = {});
   // The same bytes. Unlike this content, the answer doesn't keep a replaced package file on the disk.
   ZipContent detached() const;

@@ -13,7 +13,7 @@ public:
   ZipFolder* folder(unsigned int index) const;
   ZipFolder* folder(const std::wstring& name) const;
   ZipFolder* getFolder(const std::wstring& name) const { return folder(name); }
-  ZipFolder* createFolder(const std::wstring& name);  // answers the existing folder if there is one
+  ZipFolder* createFolder(const std::wstring& name);  // returns the existing folder if there is one
   bool deleteFolder(const std::wstring& name);
   bool removeFolder(ZipFolder* folder, bool deleteIt);  // when `deleteIt` is false, the caller becomes the owner
   bool addFolder(ZipFolder* folder);                    // takes back a removed folder; false when the name is taken
@@ -49,7 +49,7 @@ private:
   std::unique_ptr<ZipFolder> copyFor(const std::shared_ptr<std::mutex>& treeMutex) const;
   ZipPart* createPartFromText(const std::wstring& name, const std::string& text);
   bool extractPartToText(const std::wstring& name, std::string& text) const;
-  ZipPart* addPart(const std::wstring& name);  // answers the existing part if there is one; the caller holds the lock
+  ZipPart* addPart(const std::wstring& name);  // returns the existing part if there is one; the caller holds the lock
   bool takeOut(ZipPart*);
   void belongTo(const std::shared_ptr<std::mutex>& treeMutex);
 

@@ -27,7 +27,7 @@ std::vector<std::string> linesOf(std::initializer_list<const char*> pages) {
   return lines;
 }
 
-// Types the text at a terminal without echo, and answers what the console prints there.
+// Types the text at a terminal without echo, and returns what the console prints there.
 std::string typed(const std::string& text) {
   const fs::path folder = fs::temp_directory_path() / ("qvtests-readme-" + std::to_string(::getpid()));
   fs::create_directories(folder);

@@ -51,7 +51,7 @@ public:
       if (!readMore()) return false;
     return true;
   }
-  // Both end the console, and answer all that it has printed.
+  // Both end the console, and return all that it has printed.
   std::string kill() {
     ::kill(m_process, SIGKILL);
     return end();

@@ -57,7 +57,7 @@ public:
   // For the UI thread
   void receive(const AutoSaveOptionEvent&);
 
-  // For the sweep. At most one chain runs: beginChain answers null while another one does.
+  // For the sweep. At most one chain runs: beginChain returns null while another one does.
   Chain chain() const;
   Chain beginChain(Document* topLevel, bool forced);
   void endChain(const Chain&, bool succeeded);

@@ -15,7 +15,7 @@ public:
   static void fireDeleted(const std::wstring& recoveryPath);
   static void withdrawNotification();
 
-  // Answers the copies of ended processes that hold nothing which their documents' files lack. They are not offered.
+  // Returns the copies of ended processes that hold nothing which their documents' files lack. They are not offered.
   std::vector<std::wstring> readAutoSavedFile(const RecoveryList::IsOwn&, bool notify);
   bool hasEndedWriters() const;  // whether another instance has ended since the list was read, and left copies
   unsigned readings() const { return m_nReadings; }

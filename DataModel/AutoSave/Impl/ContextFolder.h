@@ -37,7 +37,7 @@ public:
   // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry. The
   // lists name the copies in the order of the given file names; copies that are not among these come first.
   bool finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order);
-  // Lets the copy outlast deleteFolders(), and answers the entry by which it is found in the committed folder then.
+  // Lets the copy outlast deleteFolders(), and returns the entry by which it is found in the committed folder then.
   std::optional<AutoSavedFileInfo> keepCopy(const std::wstring& fileName);
   void deleteFolders();  // once none of the kept copies is left; the other copies go at once
 

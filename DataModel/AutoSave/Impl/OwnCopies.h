@@ -24,7 +24,7 @@ public:
   };
 
   // One backup at a time runs between these two. When the document is saved or closed meanwhile, finishBackup deletes
-  // the new copy. It answers whether the copy is recorded.
+  // the new copy. It returns whether the copy is recorded.
   Place beginBackup(Document*, const Document* topLevel, const std::vector<Document*>& sortedBelow);
   bool finishBackup(const Place&, AutoSavedFileInfo entry);
   void backupGoesTo(const std::wstring& recoveryPath);  // between the two, while the UI thread is parked
@@ -54,7 +54,7 @@ private:
 
   // The caller of these holds the mutex.
   void record(Document*, Copy);
-  // Both record a finished backup, and answer the copies that nobody needs any more.
+  // Both record a finished backup, and return the copies that nobody needs any more.
   std::vector<std::wstring> recordInContext(Document*, const std::wstring& path, const std::shared_ptr<ContextFolder>&);
   std::vector<std::wstring> recordInList(Document*, AutoSavedFileInfo entry);
   Copy takeCopy(const Document*);

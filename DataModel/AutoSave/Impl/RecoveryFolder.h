@@ -28,7 +28,7 @@ public:
 
   AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
   // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
-  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file can't be read or
+  // returns true. False when it doesn't, when the lock isn't free within two seconds, or when the file can't be read or
   // written; the status has the reason of the last two. A lost or damaged list is made anew first, from the
   // announcements of ended processes.
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit, Status&) const;

@@ -101,7 +101,7 @@ bool DocumentImpl::startClosing() {
   return m_bDocumentClosing = true;
 }
 
-// When it answers true, the document closes with the release of its last lock.
+// When it returns true, the document closes with the release of its last lock.
 bool DocumentImpl::isLocked() {
   if (!m_use.holdBackClose()) return false;
   if (m_use.isShown())

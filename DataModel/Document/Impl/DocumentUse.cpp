@@ -185,7 +185,7 @@ void DocumentUse::enterWindow() {
   m_bInWindow = true;
 }
 
-// True only when it has an effect: an application may go on closing until no document answers true.
+// True only when it has an effect: an application may go on closing until no document returns true.
 bool DocumentUse::leaveToHistory() {
   if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
   const bool wasInWindow = m_bInWindow.exchange(false);

@@ -5,7 +5,7 @@
 // that is asked for meanwhile waits for the release of the last of them.
 //
 // The references that an undo may bring back hold their documents open, and show them as they were. For everybody else
-// a document that only an undo needs has closed: `isShown` answers false. It steps aside when its files differ and
+// a document that only an undo needs has closed: `isShown` returns false. It steps aside when its files differ and
 // somebody wants those, or when the application closes it with unsaved changes. From then on nobody finds it by its
 // path, and no save writes it.
 #include "DataModel/MemberSet/ScopedLock.h"

@@ -18,7 +18,7 @@ public:
   MigrationHelperTable();
   ~MigrationHelperTable();
 
-  Helper exchange(void* instance, MetaType* metaType, Helper helper);  // answers the former helper
+  Helper exchange(void* instance, MetaType* metaType, Helper helper);  // returns the former helper
   Helper take(void* instance, MetaType* metaType);
 
 private:

@@ -16,7 +16,7 @@ std::vector<std::string>& ranAssetMigrators();
 std::vector<std::string>& ranDocumentMigrators();
 std::vector<std::string>& ranSegmentMigrators();
 
-// Answers the migrator, or fails the load when there is none. For samples whose old data would be lost without it.
+// Returns the migrator, or fails the load when there is none. For samples whose old data would be lost without it.
 template <class Migrator>
 Migrator* requiredMigrator(Migrator* migrator) {
   if (!migrator) throw Exception(L"The old data needs a migrator that is not declared.");

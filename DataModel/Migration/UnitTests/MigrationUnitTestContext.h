@@ -21,7 +21,7 @@ class MigrationUnitTestContext {
 public:
   explicit MigrationUnitTestContext(UnitTest* test);
 
-  // These make an empty document with one asset, or with two, and save it. They answer the design segment of its last
+  // These make an empty document with one asset, or with two, and save it. They return the design segment of its last
   // asset.
   Segment* createNewDoc1(bool binary);
   Segment* createNewDoc2(bool binary);

@@ -125,7 +125,7 @@ void createInterDocData(UnitTestUtils& utils, const std::vector<std::wstring>& p
   closeDocuments(utils, paths.size());
 }
 
-// These open the documents and answer the first asset, whose derived employees are not loaded yet.
+// These open the documents and return the first asset, whose derived employees are not loaded yet.
 Asset* openIntraDocData(UnitTestUtils& utils) {
   const std::wstring path = deferredRefsFile(L"TestIntraDoc0.dat");
   createIntraDocData(utils, path);

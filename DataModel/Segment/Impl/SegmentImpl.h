@@ -156,7 +156,7 @@ public:
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
   void buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& entities, const std::set<ValueMetaType*>& valueTypes);
   void clearPersistedMetaTypes();
-  unsigned int addPersistedMetaType(MetaTypeRecord record);             // answers the index of the record
+  unsigned int addPersistedMetaType(MetaTypeRecord record);             // returns the index of the record
   unsigned int persistedMetaTypeIndex(const MetaType* metaType) const;  // 0: none
   bool isValidPersistedMetaTypeIndex(unsigned int index) const {
     return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_stored.metaTypes.size();
@@ -215,7 +215,7 @@ public:
   void prepareSegmentMigrators();
   SegmentMigrator* segmentMigrator(const std::string& name);
   void segmentMigrateIfNeed(Status& status);
-  // Call it when the whole load has succeeded; sets the marks and numbers, and answers whether data was migrated.
+  // Call it when the whole load has succeeded; sets the marks and numbers, and returns whether data was migrated.
   bool acceptMigration();
   void clearSegmentMigrators();
   MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }

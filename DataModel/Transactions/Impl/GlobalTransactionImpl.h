@@ -71,7 +71,7 @@ private:
   std::vector<Transaction*> parts() const { return {m_transactions.begin(), m_transactions.end()}; }
   bool isLikeOthers(const Transaction* transaction) const;    // whether it is open or committed like the other parts
   std::vector<Transaction*> ownParts(OwnedDocuments&) const;  // the parts whose documents the calling thread owns
-  // Removes and answers the calling thread's parts, which are about to be destroyed. When other threads have the rest,
+  // Removes and returns the calling thread's parts, which are about to be destroyed. When other threads have the rest,
   // nobody can undo or redo the step any more.
   std::vector<Transaction*> takeLostParts(OwnedDocuments&);
   bool ownsAll(OwnedDocuments&) const;  // false, with an alert, when another thread owns a part

@@ -59,7 +59,7 @@ void DocumentMigration::applyTo(DocumentState& state) const {
   if (state.changeType == EChangeType::eClean) state.changeType = EChangeType::eSmudge;
 }
 
-// Answers the tree with the change made in it: the members that were set or removed between `before` and `after`, or
+// Returns the tree with the change made in it: the members that were set or removed between `before` and `after`, or
 // the items that were appended.
 DocumentMigration::Tree DocumentMigration::TreeChange::madeIn(const Tree& tree) const {
   if (before == after) return tree;

@@ -12,7 +12,7 @@ public:
   }
   static void ended(Interface* instance) { s_newest.compare_exchange_strong(instance, nullptr); }
 
-  // When the application has made no object, this answers a plain object of the interface.
+  // When the application has made no object, this returns a plain object of the interface.
   static Interface* get() {
     if (Interface* const newest = s_newest) return newest;
     static Interface* const builtIn = makeBuiltIn();

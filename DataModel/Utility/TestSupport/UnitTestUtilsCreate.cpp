@@ -18,7 +18,7 @@
 
 namespace Qv {
 namespace {
-// Runs a create command, and answers the document that it makes; null when it fails.
+// Runs a create command, and returns the document that it makes; null when it fails.
 Document* createBy(const std::wstring& line, const std::wstring& path) {
   const unsigned documents = DocumentMgr::get()->documents();
   TextCommandMgr::get()->executeCommandWithoutOutput(line, true);

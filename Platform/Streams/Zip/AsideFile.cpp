@@ -40,7 +40,7 @@ bool mayBeInTheMaking(const File& file) {
          NetworkDrive::isOnNfs(file.descriptor());
 }
 
-// Deletes the file with that number and those with higher numbers, if nobody has locked them. Answers whether the first
+// Deletes the file with that number and those with higher numbers, if nobody has locked them. Returns whether the first
 // was deleted. The higher ones go first, since they are found only through the lowest, also after this process was
 // killed. One number may be missing between two: a process that starts during this finds the names still locked, and
 // takes the one after them.

@@ -25,7 +25,7 @@ public:
   static bool isOne(const std::string& path);       // whether the path has the name of such a file
   // When a process is killed while it replaces a file, the file may be missing (see NetworkDrive.h). These functions
   // bring such files back. Call putBack() when there is no file at a path, and putBackAll() before you list the names
-  // in a folder. putBack() answers whether the file is there now, or at the path that NetworkDrive::refreshName()
+  // in a folder. putBack() returns whether the file is there now, or at the path that NetworkDrive::refreshName()
   // gives.
   static bool putBack(const std::string& path);
   static void putBackAll(const std::string& folder);

@@ -25,7 +25,7 @@ struct Packed {
 };
 
 std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t before = 0);
-// Answers the packed size. All but the last piece end on a byte boundary.
+// Returns the packed size. All but the last piece end on a byte boundary.
 std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to);
 // Packs the next pieces of a stream; `last` tells that none follow.
 Packed packPieces(const std::uint8_t* bytes, std::size_t count, bool last);

@@ -56,7 +56,7 @@ class Backups {
 public:
   Backups() { BackupsTest::enableAutoSave(); }
   ~Backups();
-  static std::wstring force(Document*);  // answers the path of the copy
+  static std::wstring force(Document*);  // returns the path of the copy
   static std::wstring sweep(Document*);  // the same for a periodic one
 };
 }

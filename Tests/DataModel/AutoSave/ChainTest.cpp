@@ -65,7 +65,7 @@ protected:
              !controller().isInAutoSavingProcess();
     });
   }
-  // Closes all documents as a crash would, and answers the copies that are offered then.
+  // Closes all documents as a crash would, and returns the copies that are offered then.
   static std::vector<AutoSavedFileInfo> crashWithSeveral() {
     controller().remoteTermination(true);
     DocumentMgr::get()->impl()->closeAll();

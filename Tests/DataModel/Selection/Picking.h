@@ -8,7 +8,7 @@
 #include "Tests/DataModel/Selection/Shape.h"
 
 namespace Qv::Shapes {
-// A filter that answers the nearest shape of one kind.
+// A filter that returns the nearest shape of one kind.
 class KindFilter : public SwitchableSelectionFilter {
 public:
   KindFilter(Shape::EKind kind, const std::wstring& name) : category(name), m_kind(kind) {}

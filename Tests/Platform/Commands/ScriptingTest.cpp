@@ -12,7 +12,7 @@
 namespace Qv {
 namespace {
 // A command that lives to the end of the process, as each bound command does. It answers "<parameter>..." and
-// "/flag...". With /answer it answers the first parameter, and fails when there is a second one.
+// "/flag...". With /answer it returns the first parameter, and fails when there is a second one.
 class Echo : public TextCommand {
 public:
   Echo(const std::string& function, PythonTextCommandInfo info)
