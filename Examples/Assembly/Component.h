@@ -3,7 +3,8 @@
 // the two assets, also through undo, copy and paste; Asset.h tells what each of its hooks is for.
 //
 // An application copies this class, and changes only
-// - the namespace, and in QV_IMPLEMENT_ENTITY_CLASS the add-in and the identifier, which uuidgen makes;
+// - the namespace, which needs "using namespace Qv;" when it lies outside Qv;
+// - in QV_IMPLEMENT_ENTITY_CLASS the add-in and the identifier, a new UUID;
 // - its members: the place of the part, for instance. initializeMemberSet registers them beside the others.
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
