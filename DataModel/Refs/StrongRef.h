@@ -162,7 +162,7 @@ public:
   requires(!std::derived_from<U, T> && std::derived_from<T, U>) StrongRef(const StrongRef<U>& source)
       : StrongRefBase(castTarget(source)) {}
 
-  T* target() const { return static_cast<T*>(get()); }
+  T* target() const { return static_cast<T*>(get()); }  // the entity as a plain pointer, or null
   T* operator->() const { return target(); }
   T& operator*() const { return *target(); }
 
