@@ -28,7 +28,7 @@ double seconds(Work work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// The median of the figures that `measure` answers in so many runs.
+// The median of the figures that `measure` returns in `runs` runs.
 template <class Measure>
 double median(int runs, Measure measure) {
   std::vector<double> figures;

@@ -163,8 +163,8 @@ void BlobPart::deleteFromDisk() {
   delete stored;
 }
 
-// Gives up the stored data. The caller removes the zip part from the package. An external file is deleted only after
-// the next save, since the saved document still needs it.
+// Gives up the data that the part has stored. The caller removes the zip part from the package. An external file is
+// deleted only after the next save, since the saved document still needs it.
 void BlobPart::releaseStorage() {
   if (m_bOwner) deleteExternalFileAfterSave();
   m_pZipPart = nullptr;

@@ -182,9 +182,9 @@ private:
   void init(LinkMgr*, const std::wstring& resolvedToPath);
   std::shared_ptr<LinkInfo> getSharedPtrToSelf();
   void toDocument(const Document*);
-  // A relative link stores a relative path, if there is a way from the base to the original.
+  // Stores the path to the original: a relative one in a relative link, if there is a way from the base.
   void storePath(const std::wstring& original);
-  // Does the same. If a link has only a file name, and this wouldn't find the original, it becomes a relative link.
+  // Like storePath(), but a link that has only a file name keeps it as long as that name finds the original.
   void leadTo(const std::wstring& original);
   void rebase(const std::wstring& base);  // Changes the base. The link still leads to the same file.
   void takeVersionNumber(const std::wstring& versionUrn);

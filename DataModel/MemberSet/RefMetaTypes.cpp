@@ -190,8 +190,8 @@ Entity* ofDeclaredClass(Entity* target, const VisitorContext& context) {
   return QV_CHECK(isTargetFitting) ? target : nullptr;
 }
 
-// Does the same test for a loaded target in another segment. If the segment belongs to another document, another thread
-// may be deleting the target. So the segment's lock is held during the test.
+// Tests the class of a target in another segment, if it is loaded. If the segment belongs to another document, another
+// thread may be deleting the target. So the segment's lock is held during the test.
 bool isOfDeclaredClass(const Segment& segment, uint64 id, TargetTest test, const VisitorContext& context) {
   bool isTargetFitting = true;
   const auto look = [&](Entity* target) {

@@ -80,8 +80,8 @@ void DataModelTransactor::finishReplay() {
   subscribeExpected();
   // Assets that refer to an earlier state of the changed assets have to hear of the present state.
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
-  // Entities that end from here on are older than the aborted transaction. They were brought back, and have no owner
-  // yet.
+  // The entities that end in the next step existed before the aborted transaction: the abort brought them back, but
+  // nothing owns them.
   m_bAborting = false;
   RunningReplays::end();
 }

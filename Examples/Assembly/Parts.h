@@ -27,6 +27,6 @@ void check(const Qv::Status&);  // throws what has gone wrong
 
 Qv::Document* create(Qv::AssetType*, const std::wstring& path);
 Qv::Document* open(const std::wstring& path);
-Qv::Segment* designOf(const Qv::Document*);  // with its entities
+Qv::Segment* designOf(const Qv::Document*);  // loads its entities, too
 void edit(const Qv::Document*, const std::string& name, const std::function<void(Qv::Segment*)>& change);
 void save(Qv::Document*);

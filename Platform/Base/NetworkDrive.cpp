@@ -189,7 +189,8 @@ int open(const std::string& path, int flags) {
   std::string name = path;
   const int file = openKnown(name, flags);
   const EKind kind = file < 0 ? EKind::eLocal : kindOf(file);
-  if (kind == EKind::eFuse) refreshState(file, "");  // sshfs has just asked its server; the size is still the old one
+  // Sshfs asks its server at an open, but goes on telling the old size.
+  if (kind == EKind::eFuse) refreshState(file, "");
   if (kind != EKind::eWindowsShare) return file;
   const int own = openKnown(name, flags | O_DSYNC);
   const int reason = errno;

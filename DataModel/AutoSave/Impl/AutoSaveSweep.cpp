@@ -45,7 +45,7 @@ std::vector<Document*> referencedDocuments(const Document* document) {
   return documents;
 }
 
-// Half-converted data would pass for current in the copy.
+// A copy with half-converted data would be taken for a current one.
 bool isHalfConverted(const Document* document) {
   return document->impl()->migrators().isUnfinished() || document->impl()->migrators().failure().isError();
 }
@@ -155,7 +155,8 @@ void AutoSaveSweep::listCandidates() {
   m_candidates.insert(m_candidates.end(), alone.begin(), alone.end());
 }
 
-// Documents below the context need no turn of their own, and each would walk through all others there to find that out.
+// Documents below the context need no turn of their own, but each would have to walk through all others there to find
+// that out.
 void AutoSaveSweep::forgetCandidatesIn(Document* context) {
   std::vector<Document*> below;
   Utility::getTopologicallySortedChildren(context, below);
@@ -209,7 +210,7 @@ std::deque<Document*> AutoSaveSweep::sortedDirtyChildren(Document* topLevel) con
   return children;
 }
 
-// An empty answer means that the chain has ended, or goes on without one of its dependents.
+// An empty result means that the chain has ended, or goes on without one of its dependents.
 AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chain, bool hasPermission) {
   Document* const topLevel = chain->topLevel;
   const auto giveUp = [&](bool isInUse) {
@@ -231,8 +232,8 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
           L"Top level documents and its dependent are not dirty for autosave but still doing autosave on top level "
           L"document %1%",
           topLevel);
-    // While the top-level document is in use, the copies of its dependents would have to wait for its own. Most of them
-    // can be recovered without it.
+    // While the top-level document is in use, the copies of its dependents would have to wait for its own copy. So each
+    // dependent is backed up by itself instead.
     const bool isInUse =
         !chain->isForced && !chain->dependents->empty() && documentsToLend(topLevel, /*forced*/ false).empty();
     if (isInUse) return giveUp(/*isInUse*/ true);
@@ -273,8 +274,8 @@ void AutoSaveSweep::finished(Document* document, bool succeeded) {
   }
 }
 
-// A document that the user went on editing right after its backup is no cause for a warning, and a postponed one only
-// when the next sweep begins before it has had its second look. The application knows of what it denies.
+// No warning is given for a document that the user went on editing right after its backup, nor for one whose backup the
+// application has refused. A postponed document gets a warning only when the next sweep begins before its second look.
 void AutoSaveSweep::reportFailures() {
   for (Document* const document : std::exchange(m_failed, {}))
     if (!m_bSecondLook && !m_backedUp.contains(document) && !m_postponed.contains(document) && isOpen(document) &&

@@ -24,11 +24,13 @@ using namespace std::chrono_literals;
 constexpr const wchar_t* optionsSaveMessage = L"Options.Save";
 constexpr const wchar_t* meetingMessage = L"AutoSave.Meet";
 constexpr std::chrono::milliseconds shortestWait = 100ms;
-constexpr std::chrono::milliseconds listInterval = 250ms;  // at least; after a long write, ten times its length
+// The shortest time between two writes of the list; after a long write, ten times its length.
+constexpr std::chrono::milliseconds listInterval = 250ms;
 constexpr std::chrono::hours longestWait{24};
-constexpr unsigned mostStopped = 3;  // backups of a document in a row; then everybody waits for one
+// After so many stopped backups of a document in a row, everybody waits for the next one.
+constexpr unsigned mostStopped = 3;
 
-// Whole seconds. The options file may hold any number, or none.
+// Returns whole seconds. The options file may hold any number, or none.
 std::chrono::milliseconds waitOf(double minutes) {
   if (!(minutes * 60 >= 1)) return shortestWait;
   return std::chrono::seconds(static_cast<long>(std::min<double>(minutes * 60, longestWait / 1s)));
@@ -96,7 +98,7 @@ void AutoSaveTask::run() {
 
 bool AutoSaveTask::isListDue() const { return m_bListChanged && SteadyClock::now() >= m_nextListWrite; }
 
-// Waits until the condition is met, for `end` or for a stop. True when the list must be written first.
+// Waits until the condition is met, but only until `end` or a stop. Returns true early when the list has to be written.
 template <class Condition>
 bool AutoSaveTask::waitOrListDue(Lock& lock, SteadyClock::time_point end, Condition isMet) {
   while (!m_bStop && !isMet() && SteadyClock::now() < end) {
@@ -106,7 +108,7 @@ bool AutoSaveTask::waitOrListDue(Lock& lock, SteadyClock::time_point end, Condit
   return false;
 }
 
-// A sweep that met with a save, or whatever else disables all documents, is only put off.
+// When a save, or anything else that disables all documents, has prevented a sweep, the next one comes soon.
 std::chrono::milliseconds AutoSaveTask::timeToNextSweep() {
   if (m_controller.m_bAutoSaveTimingsChanged.exchange(false)) {
     m_minutes = AutoSaveOptionsGroup::get()->crashRecoveryTime();
@@ -130,7 +132,7 @@ bool AutoSaveTask::waitForNextSweep() {
   return !m_bStop;
 }
 
-// While one lives and is true, the UI thread stands still.
+// While a Meeting object lives and is true, the UI thread stands still.
 class AutoSaveTask::Meeting {
 public:
   // The request is withdrawn while the list is written: the UI thread must not wait for that.
@@ -175,7 +177,8 @@ bool AutoSaveTask::mayRun() {
   return false;
 }
 
-// Only a meeting gives a chain up: before it, the caller of a forced backup may be changing what mayRun() reads.
+// A chain is given up only in a meeting. Before that, the caller of a forced backup may be changing what mayRun()
+// reads.
 void AutoSaveTask::sweep() {
   const std::vector<Document*> rested = m_bSweepDue ? std::vector<Document*>() : m_pPostponed->takeRested();
   if (!chain() && ((!m_bSweepDue && rested.empty()) || !mayRun())) return;
@@ -209,8 +212,8 @@ void AutoSaveTask::runSweep(AutoSaveSweep& sweep) {
   }
 }
 
-// A forced backup and the last one of a sweep are listed before they are reported. Until the list is written, the
-// others are found by their announcements, as are forced ones that follow each other closely while the list is long.
+// The list is written at once after a forced backup and after the last backup of a sweep. Until then, copies are found
+// by their announcements. That must also do for forced backups while the list is long.
 void AutoSaveTask::finish(Backup& backup, const Chain& chain, AutoSaveSweep& sweep) {
   const bool isTopLevel = backup.document() == chain->topLevel;
   bool succeeded = backup.write();
@@ -270,8 +273,8 @@ void AutoSaveTask::receive(const AutoSaveOptionEvent& event) {
   QV_CHECK(status.isOk());
 }
 
-// The thread requests a meeting only when its last reading has ended. So a request that is seen before takeBack() makes
-// sure that nothing is lent after it.
+// The thread requests a meeting only when its last reading has ended. So if there is a request before takeBack(),
+// nothing is lent afterwards.
 void AutoSaveTask::serve() {
   Lock lock(m_mutex);
   const bool isRequested = m_eMeeting == eRequested;
@@ -332,7 +335,8 @@ bool AutoSaveTask::force(Document* document) {
     traceTask("Autosave is in progress");
     return false;
   }
-  if (document->isClosing()) endChain(forced, /*succeeded*/ false);  // a close that began before found no chain to end
+  // A close that has begun earlier has found no chain to end.
+  if (document->isClosing()) endChain(forced, /*succeeded*/ false);
   const auto tell = [&](void (AutoSaveEventSource::*fire)(AutoSaveStatusEvent*)) {
     AutoSaveStatusEvent event(document, Event::eNone);
     runLogged("A receiver of a forced backup", [&] { (AutoSaveEventSource::get()->*fire)(&event); });

@@ -31,7 +31,8 @@ class PostponedDocuments;
 struct AutoSaveChain {
   Document* const topLevel;
   const bool isForced;
-  std::optional<std::deque<Document*>> dependents = {};  // those still to come; only the auto-save thread uses them
+  // The dependents still to come; only the auto-save thread uses them.
+  std::optional<std::deque<Document*>> dependents = {};
   std::optional<bool> succeeded = {};                    // set under the task's mutex when the chain ends
 };
 
@@ -42,14 +43,14 @@ public:
   ~AutoSaveTask();
 
   // For any thread
-  void start();  // once, when backups are possible; not after stop()
+  void start();  // call this once, when backups are possible, and not after stop()
   void stop();   // cancels a running backup and joins the thread
   bool isRunning() const;
   void wakeUp();
   void sweepAfter(std::chrono::milliseconds delay);  // returns when that sweep is over, or at a stop
   bool force(Document*);
-  bool listChanged();            // the thread will write the list soon; false: there is no thread
-  void forget(const Document*);  // it closes or is gone: its chain ends
+  bool listChanged();  // has the thread write the list soon; false when there is no thread
+  void forget(const Document*);  // ends the chain of a document that closes or is gone
   Document* topLevelDocument() const;
   bool isForced() const;
   bool isWriting() const { return m_bWriting; }
@@ -57,7 +58,7 @@ public:
   // For the UI thread
   void receive(const AutoSaveOptionEvent&);
 
-  // For the sweep. At most one chain runs: beginChain returns null while another one does.
+  // For the sweep. Only one chain runs at a time: beginChain() returns null while there is another.
   Chain chain() const;
   Chain beginChain(Document* topLevel, bool forced);
   void endChain(const Chain&, bool succeeded);
@@ -78,7 +79,7 @@ private:
   void post(const wchar_t* message);
   void postOptionsSave();
   bool writeList();
-  bool isListDue() const;  // the caller holds the mutex, as for the next
+  bool isListDue() const;  // the caller must hold the mutex, also for waitOrListDue()
   template <class Condition>
   bool waitOrListDue(Lock&, SteadyClock::time_point end, Condition);
   void serve();
@@ -87,13 +88,13 @@ private:
   EventSource m_messages{"AutoSaveTaskEventSource", false};
   std::atomic<bool> m_bOptionsSavePosted = false;
   std::atomic<bool> m_bWriting = false;
-  double m_minutes = 0;  // between two sweeps
+  double m_minutes = 0;  // the time between two sweeps
   const std::unique_ptr<PostponedDocuments> m_pPostponed;
   SteadyClock::time_point m_nextSweep;
-  bool m_bSweepDue = false;  // and not only a second look at the postponed documents
-  bool m_bHeldOff = false;   // all documents were disabled
+  bool m_bSweepDue = false;  // false when only the postponed documents get a second look
+  bool m_bHeldOff = false;  // true when all documents were disabled at the time of a sweep
 
-  mutable std::mutex m_mutex;  // guards all below; never held over events or files
+  mutable std::mutex m_mutex;  // guards the members below; nobody holds it while events are fired or files used
   std::condition_variable m_changed;
   std::thread m_thread;
   std::atomic<bool> m_bStarted = false;
@@ -101,7 +102,7 @@ private:
   bool m_bWakeUp = false;
   unsigned m_nSweepsBegun = 0, m_nSweepsEnded = 0;
   EMeeting m_eMeeting = eNone;
-  const Delivery* m_pParkedIn = nullptr;  // the events that the parked UI thread is in the middle of
+  const Delivery* m_pParkedIn = nullptr;  // the delivery of events in which the UI thread stands still
   Chain m_pChain;
   bool m_bListChanged = false;
   SteadyClock::time_point m_nextListWrite;

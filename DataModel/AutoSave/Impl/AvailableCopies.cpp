@@ -35,8 +35,8 @@ void AvailableCopies::fireDeleted(const std::wstring& recoveryPath) {
 }
 
 std::vector<std::wstring> AvailableCopies::takeSuperseded(AutoSavedFiles& listed) {
-  // Two documents of one file may have been open, one of them only for an undo. Its copy is of no use beside that of
-  // the other, which has changes.
+  // A file may have been open as two documents, one of them only for an undo. The copy of an unchanged document is of
+  // no use when there is a copy of a changed one.
   std::set<std::wstring> changedFiles;
   for (const auto& [path, record] : listed)
     if (record.hasUnsavedChanges()) changedFiles.insert(record.oriSourceFile());

@@ -8,8 +8,8 @@
 #include <set>
 
 namespace Qv {
-// The records of the main list as it was last read. Those of other running instances are kept apart until their
-// process has ended. For any thread; the events are fired on the calling one.
+// The records of the main list as it was last read. The records of other running instances are kept apart until their
+// process has ended. Any thread may use this class; events are fired on the calling thread.
 class AvailableCopies {
 public:
   static void fireDeleted(const std::wstring& recoveryPath);
@@ -22,9 +22,9 @@ public:
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
-  std::wstring pathBySource(const std::wstring& sourceFile) const;  // the first copy of the file; empty: none
-  // A copy that a new backup of the file replaces, or empty. The user was told of it at the start, and no unsaved
-  // changes of other documents go with it.
+  std::wstring pathBySource(const std::wstring& sourceFile) const;  // the path of the first copy of the file, or empty
+  // The copy that a new backup of the file replaces, or empty. It is one that the user was told of at the start, and
+  // without which no unsaved changes of other documents are lost.
   std::wstring replaceableCopyOf(const std::wstring& sourceFile) const;
   void put(const AutoSavedFileInfo&);
   bool erase(const std::wstring& recoveryPath);
@@ -32,15 +32,16 @@ public:
 private:
   std::vector<AutoSavedFileInfo> copiesOf(const std::wstring& sourceFile) const;
   std::vector<std::wstring> takeSuperseded(AutoSavedFiles& listed);
-  void enter(const AutoSavedFileInfo&);  // the caller holds the mutex
+  void enter(const AutoSavedFileInfo&);  // the caller must hold m_mutex
   void postRecoverySaveAvailableNotification();
 
   std::mutex m_reading;               // held by a reader of the list, who takes it before m_mutex
-  std::set<std::wstring> m_compared;  // with the documents' files; only a reader uses it
+  // The copies that were compared with their documents' files; only a reader of the list uses them.
+  std::set<std::wstring> m_compared;
   mutable std::mutex m_mutex;         // guards the four below
   AutoSavedFiles m_recoverFiles;
   AutoSavedFiles m_otherInstancesRecoverFiles;
-  std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // may name records that are gone
+  std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // the paths may be those of records that are gone
   std::set<std::wstring> m_leftLater;                              // copies that a later reading has found
   std::atomic<unsigned> m_nReadings = 0;
   std::atomic<bool> m_bRecoveryNotificationShown = false;

@@ -36,9 +36,9 @@ void logAndDisplayMessage(const std::wstring& title, const std::wstring& message
                                                  OldNotificationType::makeByType(5), false);
 }
 
-// When a reference into a part of a part is written, a link is made for it, which only that file has. So the next
-// backup can't take over assets from one with such links: they would be lost. LinkMgr can't read those of an XML file,
-// which may therefore have some.
+// A reference into a part of a part needs a link, which a backup makes and only its file has. The next backup must not
+// take over assets from that file, since it would lack these links. LinkMgr can't read the links of an XML file, so
+// such a file counts as having some.
 bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
   const LinkMgr* const links = LinkMgr::find(document);
   if (!links || !links->hasLinks()) return false;
@@ -105,7 +105,8 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
                                m_pDocument->documentType()->name(), m_chain.isForced ? L"forced " : L""));
   AutoSaveGate::lend(m_pDocument, {documentsToLend.begin(), documentsToLend.end()}, isStoppable);
   m_bReading = true;
-  for (const Document* const document : documentsToLend)  // another thread may have taken one just before the loan
+  // Another thread may have taken a document just before the loan.
+  for (const Document* const document : documentsToLend)
     if (Occupation::isHandedOver(document)) AutoSaveController::addAutoSaveCancelled(m_status);
   const DocumentImpl::Busy busy(m_pDocument->impl());
   guarded([&] {
@@ -122,7 +123,7 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
   });
 }
 
-// Without the previous backup, what it holds is written anew.
+// If there is no previous backup to take over from, everything is written anew.
 void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
   m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel, sortedBelow);
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
@@ -149,7 +150,7 @@ void Backup::endReading() {
   AutoSaveGate::endReading([context = std::move(m_pContext)]() mutable { context.reset(); });
 }
 
-// Whoever forces a backup relies on it, also when the machine crashes.
+// The announcement of a forced backup is flushed, since its caller relies on it even when the machine crashes.
 void Backup::announce(bool hasUnsavedChanges) {
   AutoSavedFileInfo entry = m_entry;
   entry.hasUnsavedChanges(hasUnsavedChanges);
@@ -157,8 +158,8 @@ void Backup::announce(bool hasUnsavedChanges) {
   m_bAnnounced = RecoveryFolder::announceCopy(entry, /*flush*/ m_chain.isForced);
 }
 
-// Until the copy is written, the entry stands for the copy that it replaces. That may hold changes that were undone
-// since, and so counts as changed.
+// Until the new copy is written, its announcement stands for the copy that it replaces. That copy may hold changes that
+// were undone since, so it is announced as changed.
 bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {
@@ -174,7 +175,7 @@ bool Backup::write() {
     if (!m_place.subFolder.empty() && hasMetaFile) copyMetaFile(m_documentPath, path, m_status);
   });
   if (m_status.isError() && !path.empty() && m_controller.m_pOwnCopies->isBackupWithdrawn()) {
-    m_status = Status();  // no failure: a save or a close may have deleted the place under it
+    m_status = Status();  // this is no failure: a save or a close may have deleted the folder during the write
     AutoSaveController::addAutoSaveCancelled(m_status);
   }
   if (m_status.isError() && m_place.name.empty() && !path.empty()) RecoveryFolder::deleteCopy(path);
@@ -198,7 +199,7 @@ void Backup::deleteSuperseded() {
 }
 
 void Backup::report() {
-  if (!m_closeDelay.documentCloseDelayed()) return;  // the close has not waited any longer
+  if (!m_closeDelay.documentCloseDelayed()) return;  // the document has closed without waiting any longer
   if (m_status.isError() && !isCancelled()) {
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to backup file %1% to crash-recovery folder\n%2%",
                                                       m_entry.autoSavedFile(), m_status.toString()));

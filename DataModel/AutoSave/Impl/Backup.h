@@ -1,5 +1,5 @@
 #pragma once
-// One backup of one document, in the steps that AutoSaveTask.h tells.
+// One backup of one document. AutoSaveTask.h lists the steps.
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "DataModel/AutoSave/BackupMarks.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
@@ -15,9 +15,9 @@ class AutoSaveController;
 class ZipPackage;
 struct AutoSaveChain;
 
-// For the auto-save thread. A step after a failed one does nothing, and neither does a second read(); the failure is
-// told by report(). Only prepare() looks at more of the document than its entities and blobs. A close of the document
-// waits for the end of this object.
+// For the auto-save thread. After a failure the remaining steps do nothing, and report() tells of it. A second read()
+// does nothing either. Only prepare() looks at more of the document than its entities and blobs. A close of the
+// document waits until this object is destroyed.
 class Backup {
 public:
   static bool copyMetaFile(const std::wstring& documentPath, const std::wstring& recoveryPath, Status&);
@@ -26,15 +26,15 @@ public:
   ~Backup();
   Document* document() const { return m_pDocument; }
 
-  // For the time while the UI thread is parked, like the constructor. Whoever comes to the gate stops the reading, or
-  // waits for its end when it isn't stoppable.
+  // Call this while the UI thread is parked; the same goes for the constructor. If the reading is stoppable, a thread
+  // that comes to the gate stops it. Otherwise that thread waits for its end.
   void prepare(const std::vector<Document*>& documentsToLend, bool isStoppable);
   void read();
-  bool isCancelled() const;                            // by a change, a save or a close
-  bool isHandedOver() const { return m_bHandedOver; }  // a worker wanted the document during the reading
-  bool write();                                        // true: the copy is on disk and recorded
-  // Whether the list must be written at once: the copy could not be announced, or it replaces one that a killed process
-  // has left.
+  bool isCancelled() const;  // true when a change, a save or a close has cancelled the backup
+  bool isHandedOver() const { return m_bHandedOver; }  // true when a worker wanted the document during the reading
+  bool write();  // returns true when the copy is on disk and recorded
+  // Whether the list must be written at once: because the copy could not be announced, or because it replaces a copy
+  // that a killed process has left.
   bool needsList() const { return !m_bAnnounced || !m_superseded.empty(); }
   void deleteSuperseded();
   void report();

@@ -22,7 +22,7 @@ bool isRealFolder(const fs::path& path) {
   return fs::is_directory(fs::symlink_status(path, error));
 }
 
-// Whatever else has the name goes: nothing may be written or deleted through a link.
+// Anything else with this name is deleted, since nothing may be written or deleted through a link.
 void makeRealFolder(const fs::path& path) {
   if (isRealFolder(path)) return;
   fs::remove(path);
@@ -87,7 +87,8 @@ std::shared_ptr<ContextFolder> ContextFolder::createNew(const RecoveryFolder& fo
   return context;
 }
 
-// What the killed process had not promoted yet belongs to no backup of the top-level document.
+// Copies that the killed process had not promoted yet are dropped, since they belong to no backup of the top-level
+// document.
 std::shared_ptr<ContextFolder> ContextFolder::loadFromDisk(const RecoveryFolder& folder, const std::wstring& name) {
   const auto context = std::make_shared<ContextFolder>(folder, name);
   QV_CHECK(isRealFolder(context->m_staging),
@@ -104,7 +105,7 @@ std::shared_ptr<ContextFolder> ContextFolder::loadFromDisk(const RecoveryFolder&
   return context;
 }
 
-// The two lists are alike, so the one stands in for the other when that is damaged.
+// The two lists have the same content. So when one is damaged, the other is read.
 std::vector<AutoSavedFileInfo> ContextFolder::readCopies(const RecoveryFolder& folder, const std::wstring& name) {
   if (name.empty()) return {};
   for (const std::wstring& place : {name, name + L"_"}) {
@@ -165,7 +166,7 @@ std::vector<std::wstring> ContextFolder::copies() const {
 bool ContextFolder::saveList(const fs::path& folder, const std::vector<std::wstring>& order) const {
   RecoveryList list(folder / RecoveryList::fileName);
   for (const auto& [name, entry] : m_entries) list.putDocumentEntry(entry);
-  for (const std::wstring& name : order)  // an entry that is put again moves to the end
+  for (const std::wstring& name : order)  // when an entry is put in again, it moves to the end
     if (const auto entry = m_entries.find(name); entry != m_entries.end()) list.putDocumentEntry(entry->second);
   Status ignored;
   return list.save(ignored);
@@ -183,7 +184,7 @@ bool ContextFolder::addCopy(AutoSavedFileInfo entry) {
   return true;
 }
 
-// The lists stay as they are until the next promotion: their readers drop the entry of a missing file.
+// The lists keep the entry until the next promotion. Their readers ignore entries of missing files.
 void ContextFolder::removeCopy(const std::wstring& fileName) {
   const std::lock_guard lock(m_mutex);
   const bool wasKept = m_kept.erase(fileName) != 0;

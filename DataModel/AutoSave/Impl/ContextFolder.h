@@ -13,33 +13,34 @@ class FolderLock;
 // Two folders in the recovery folder, each with a list of its own. The dependents are written into the staging folder
 // "NAME_". When the top-level document has been written too, they are promoted into the committed folder "NAME", which
 // its entry in the main list names. Both lists are written then, and name the copies in the committed folder. The owner
-// holds the lock of the staging folder. For any thread.
+// holds the lock of the staging folder. Any thread may use this class.
 class ContextFolder {
 public:
   static std::shared_ptr<ContextFolder> createNew(const RecoveryFolder&);
   static std::shared_ptr<ContextFolder> loadFromDisk(const RecoveryFolder&, const std::wstring& name);
-  // What a record's context folder holds, each copy after those that it references; nothing for an empty name.
+  // Returns the copies in a record's context folder, each after those that it references. An empty name has none.
   static std::vector<AutoSavedFileInfo> readCopies(const RecoveryFolder&, const std::wstring& name);
-  // The path at which a copy is offered; the given one may lie in the staging folder.
+  // The path at which the copy is offered to the user. The given path may lie in the staging folder.
   static std::wstring committedPath(const std::wstring& copy);
   // Removes both folders, unless a running process owns them. True for an empty name.
   static bool deleteContextFolder(const RecoveryFolder&, const std::wstring& name);
   ContextFolder(const RecoveryFolder&, const std::wstring& name);
-  ~ContextFolder();  // the folders stay
+  ~ContextFolder();  // leaves the folders on disk
 
   const std::wstring& name() const { return m_name; }
   const boost::filesystem::path& folderPath() const { return m_committed; }
   const boost::filesystem::path& stagingPath() const { return m_staging; }
-  std::vector<std::wstring> copies() const;  // their file names
+  std::vector<std::wstring> copies() const;  // the file names of the copies
 
-  bool addCopy(AutoSavedFileInfo entry);  // of a file in the staging folder; false also after deleteFolders
+  // The copy must lie in the staging folder; returns false after deleteFolders(), and when the entry can't be stored.
+  bool addCopy(AutoSavedFileInfo entry);
   void removeCopy(const std::wstring& fileName);
   // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry. The
   // lists name the copies in the order of the given file names; copies that are not among these come first.
   bool finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order);
-  // Lets the copy outlast deleteFolders(), and returns the entry by which it is found in the committed folder then.
+  // Keeps the copy when deleteFolders() is called. Returns the entry by which it is then found in the committed folder.
   std::optional<AutoSavedFileInfo> keepCopy(const std::wstring& fileName);
-  void deleteFolders();  // once none of the kept copies is left; the other copies go at once
+  void deleteFolders();  // deletes all copies but the kept ones at once, and the folders when no kept copy is left
 
 private:
   void takeFolders();
@@ -49,7 +50,7 @@ private:
   const boost::filesystem::path m_committed, m_staging;
   mutable std::mutex m_mutex;  // guards the members below and the folders
   std::unique_ptr<FolderLock> m_pLock;
-  std::map<std::wstring, AutoSavedFileInfo> m_entries;  // by file name
+  std::map<std::wstring, AutoSavedFileInfo> m_entries;  // the keys are file names
   std::set<std::wstring> m_kept;                        // file names
   bool m_bDeleted = false;
 };

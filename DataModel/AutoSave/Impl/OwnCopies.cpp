@@ -22,9 +22,9 @@ bool isIn(const ContextFolder* context, const fs::path& copy) {
 
 // Backups
 
-// A dependent that is offered on its own keeps that place, unless it is edited in the context of the top-level
-// document: then it can be recovered only with that. Until a recovered document gets another path, its copy is its own
-// file, and no backup writes onto that.
+// A dependent that is offered on its own keeps its place. But if it is edited in the context of the top-level document,
+// it moves to that document's folder, since it can be recovered only together with it. A recovered document without a
+// new path has its copy as its own file, and no backup overwrites that.
 OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topLevel,
                                         const std::vector<Document*>& sortedBelow) {
   Place place;
@@ -38,7 +38,8 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
     const fs::path path(copy->second.path);
     if (path.extension() == ".backup" && path != m_backedUpFile) place.name = path.stem().wstring();
     if (copy->second.isBase) place.previous = copy->second.path;
-    // The list has one entry for a name, and this copy may have stayed in the context folder of a closed document.
+    // A copy that has stayed in the context folder of a closed document gets a new name, since names are listed only
+    // once.
     if (m_entries.contains(former) && path.parent_path() != RecoveryFolder().path()) place.name.clear();
   }
   const bool isDependent =
@@ -97,15 +98,15 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   const std::vector<std::wstring> obsolete =
       isDependent ? recordInContext(document, path, place.context) : recordInList(document, std::move(entry));
   lock.unlock();
-  // The former copies go only once the new ones are listed.
+  // The former copies are deleted only when the list names the new ones.
   if (!isDependent && (!obsolete.empty() || !place.moved.empty()) && !m_entries.write()) return isPlaced;
   for (const std::wstring& one : obsolete) deleteFiles(one);
   if (isPlaced) deleteMoved(place);
   return isPlaced;
 }
 
-// A former copy in another place stays until the context folder is complete. When the document's copy moves again
-// before that, the oldest one stays and the one in between goes.
+// A former copy in another place stays until the context folder is complete. If the document's copy moves again before
+// that, the oldest copy stays, and the one in between is deleted.
 std::vector<std::wstring> OwnCopies::recordInContext(Document* document, const std::wstring& path,
                                                      const std::shared_ptr<ContextFolder>& context) {
   const auto [first, last] = m_contextsByFileName.equal_range(copyFileName(path));
@@ -129,8 +130,8 @@ std::vector<std::wstring> OwnCopies::recordInList(Document* document, AutoSavedF
   return obsolete;
 }
 
-// Also documents that the top-level document doesn't reference, such as the design that a configuration is generated
-// from.
+// These include documents that the top-level document doesn't reference, such as the design from which a configuration
+// is generated.
 std::vector<std::pair<const Document*, std::wstring>> OwnCopies::movedInto(const ContextFolder& context) const {
   std::vector<std::pair<const Document*, std::wstring>> moved;
   const std::wstring folder = context.stagingPath().generic_wstring() + L"/";
@@ -172,8 +173,8 @@ OwnCopies::Contexts OwnCopies::takeContextsHolding(const std::wstring& recoveryP
   return contexts;
 }
 
-// Dependents that stay open lose their copies with the folder, unless these have been kept. Those with unsaved changes
-// need new ones.
+// Dependents that stay open lose their copies together with the folder, except for kept copies. Dependents with unsaved
+// changes then need new copies.
 std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document) {
   const auto context = m_contextFolders.extract(document);
   if (!context) return nullptr;
@@ -222,7 +223,7 @@ bool OwnCopies::loadContextFolder(const Document* document, const std::wstring& 
   return true;
 }
 
-// A context folder deletes its copy itself, under its own lock: it may be in the midst of promoting that file.
+// A context folder deletes its copy itself, under its own lock, since it may be promoting that file at this moment.
 bool OwnCopies::deleteFiles(const std::wstring& recoveryPath) {
   std::unique_lock lock(m_mutex);
   const Contexts contexts = takeContextsHolding(recoveryPath);
@@ -234,8 +235,8 @@ bool OwnCopies::deleteFiles(const std::wstring& recoveryPath) {
   return true;
 }
 
-// A part may have unsaved changes and stay open when the assembly closes. Until it has a new backup it is offered on
-// its own, from where its copy lies: the relative links in there would lead elsewhere from another folder.
+// A part may have unsaved changes and stay open when the assembly closes. Until it has a new backup, its copy is
+// offered on its own. The copy stays where it is, since its relative links would lead elsewhere from another folder.
 void OwnCopies::keepCopiesOfDependents(const Document* topLevel) {
   std::unique_lock lock(m_mutex);
   const auto found = m_contextFolders.find(topLevel);
@@ -291,7 +292,8 @@ void OwnCopies::outdate(const Document* document) {
   if (const auto copy = m_autoSavedFiles.find(document); copy != m_autoSavedFiles.end()) copy->second.isBase = false;
 }
 
-// The save may be killed before it has removed the copies, also one that is being written at this moment.
+// The new path is noted because the save may be killed before it has deleted the copies. A copy that is being written
+// at this moment gets the note too.
 void OwnCopies::noteNewPath(const Document* document, const std::wstring& path) {
   std::unique_lock lock(m_mutex);
   std::set<std::wstring> copies;

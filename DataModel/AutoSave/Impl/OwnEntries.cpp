@@ -64,7 +64,8 @@ bool OwnEntries::write() {
   return written;
 }
 
-// The changes are taken under the list's lock, so that none of them is older than what another thread did to the list.
+// The changes are taken under the list's lock. So none of them is older than a change that another thread has made to
+// the list.
 bool OwnEntries::writeListOf(const fs::path& folder) {
   std::set<std::wstring> removals;
   std::vector<Entry> entries;

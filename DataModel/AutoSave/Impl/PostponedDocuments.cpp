@@ -6,7 +6,7 @@
 #include <utility>
 
 namespace Qv {
-// A worker may have the document nearly all the time. The short moments between are found only by frequent looks.
+// A worker may have the document nearly all the time. Only frequent looks find the short moments in between.
 void PostponedDocuments::add(Document* document, bool isHandedOver) {
   constexpr std::chrono::milliseconds soon(100);
   m_nextLooks[document] = isHandedOver ? std::chrono::steady_clock::now() + soon : m_controller.nextLookAt(document);
@@ -24,7 +24,7 @@ PostponedDocuments::SteadyTime PostponedDocuments::nextLook() const {
   return first;
 }
 
-// A document that was changed again meanwhile rests anew.
+// If a document was changed again meanwhile, its rest time begins anew.
 std::vector<Document*> PostponedDocuments::takeRested() {
   const SteadyTime now = std::chrono::steady_clock::now();
   std::vector<Document*> rested;

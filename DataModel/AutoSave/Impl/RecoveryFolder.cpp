@@ -54,7 +54,7 @@ std::vector<fs::path> folderContent(const fs::path& folder) {
   return paths;
 }
 
-// A link is removed itself, never followed.
+// If the path is a symbolic link, this removes the link, not its target.
 bool removeLogged(const fs::path& path) {
   boost::system::error_code error;
   fs::remove_all(path, error);
@@ -63,7 +63,8 @@ bool removeLogged(const fs::path& path) {
   return !error;
 }
 
-// False when it is still there. A single system call, since each close of a document deletes several.
+// False when the file is still there. This is a single system call, since each close of a document deletes several
+// files.
 bool deleteFile(const std::wstring& path) {
   return std::remove(ToHString(path).c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
 }
@@ -72,7 +73,8 @@ bool isNoteOnCopy(const fs::path& path) {
   return path.extension() == announcementEnding || path.extension() == newPathEnding;
 }
 
-// A running instance lists a copy only after it has written it and its blobs.
+// Whether the file may belong to a copy that isn't listed yet: a running instance lists a copy only after it has
+// written the copy and its blobs.
 bool mayAwaitItsEntry(const fs::path& path) {
   const fs::path ending = path.extension();
   if (ending != ".backup" && ending != ".Blobs" && !isNoteOnCopy(path)) return false;
@@ -90,7 +92,7 @@ bool hasLostItsCopy(const fs::path& path) {
          !fs::exists(fs::path(path).replace_extension(".backup"), error);
 }
 
-// Also those of copies in context folders
+// Includes the announcements of copies in context folders.
 std::vector<fs::path> announcementsIn(const fs::path& folder) {
   std::vector<fs::path> announcements;
   for (const fs::path& path : folderContent(folder)) {
@@ -103,7 +105,7 @@ std::vector<fs::path> announcementsIn(const fs::path& folder) {
   return announcements;
 }
 
-// Asks the announcements, since a copy may have got its context folder after the list was written.
+// Looks at the announcements too, since a copy may have got its context folder after the list was written.
 bool isAnnouncedContext(const fs::path& recoveryFolder, std::wstring name) {
   if (name.ends_with(L'_')) name.pop_back();
   for (const fs::path& path : announcementsIn(recoveryFolder)) {
@@ -116,7 +118,7 @@ bool isAnnouncedContext(const fs::path& recoveryFolder, std::wstring name) {
 }
 
 // The owner of a context folder holds the lock of its staging folder. An owner that was killed a moment ago may have
-// announced a copy with that context after the announcements were read, so these are asked again.
+// announced a copy with that context after the announcements were read, so the announcements are read again.
 bool removeUnlessInUse(const fs::path& folder, const fs::path& staging, bool withAnnounced) {
   boost::system::error_code error;
   const FolderLock lock(staging, 0ms);
@@ -220,8 +222,8 @@ std::wstring RecoveryFolder::newPathOf(const std::wstring& recoveryPath) {
   return ToIString({std::istreambuf_iterator<char>(file), {}});
 }
 
-// The list is written some time after the copy and its announcement. So when a process has ended meanwhile, the entry
-// that the list has may be that of an earlier backup.
+// The list is written some time after the copy and its announcement. So if a process has ended in between, the list may
+// have the entry of an earlier backup.
 std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryList& list, OtherInstances& others) const {
   std::vector<AutoSavedFileInfo> records;
   for (const fs::path& path : announcementsIn(m_path)) {
@@ -237,7 +239,7 @@ std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryLis
   return records;
 }
 
-// Only a copy of an ended process may have been claimed without the list's knowledge.
+// Only a copy of an ended process can have been claimed while the list doesn't know of it.
 bool RecoveryFolder::hasCopiesOfEnded(const RecoveryList& list) const {
   OtherInstances others(m_path);
   return std::ranges::any_of(list.records(), [&](const auto& entry) {
@@ -245,7 +247,8 @@ bool RecoveryFolder::hasCopiesOfEnded(const RecoveryList& list) const {
   });
 }
 
-// A running process lists its copies itself. A copy that it has claimed from an ended process stays listed until then.
+// Running processes list their copies themselves. When one has claimed a copy of an ended process, the old entry stays
+// in the list until then.
 bool RecoveryFolder::enterAnnounced(RecoveryList& list) const {
   OtherInstances others(m_path);
   std::vector<AutoSavedFileInfo> records = copiesNewToList(list, others);
@@ -269,8 +272,8 @@ AutoSavedFiles RecoveryFolder::readMainList(const RecoveryList::IsOwn& isOwn) co
   return readList({}, isOwn);
 }
 
-// The announcement alone is changed, since to read and write the list for each of many copies would take the square of
-// their number.
+// Only the announcement is changed. If the list were read and written for each of many copies, the time would grow with
+// the square of their number.
 RecoveryFolder::EClaim RecoveryFolder::claimAnnounced(AutoSavedFileInfo& record) const {
   const std::wstring path = record.autoSavedFile();
   const ListLock lock(m_path);

@@ -21,7 +21,7 @@ class Status;
 
 class RecoveryFolder {
 public:
-  RecoveryFolder();  // the present user's
+  RecoveryFolder();  // the folder of the present user
   explicit RecoveryFolder(boost::filesystem::path path) : m_path(std::move(path)) {}
   const boost::filesystem::path& path() const { return m_path; }
   boost::filesystem::path crashRecoveryListPath(const std::wstring& subFolder = {}) const;
@@ -35,30 +35,33 @@ public:
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
 
   static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
-  static bool deleteCopy(const std::wstring& recoveryPath);  // with its blobs and its meta file; a failure is logged
+  // Also deletes its blobs and its meta file; a failure is logged.
+  static bool deleteCopy(const std::wstring& recoveryPath);
 
-  static bool announceCopy(const AutoSavedFileInfo&, bool flush = false);               // before its file is written
-  static void withdrawAnnouncement(const std::wstring& recoveryPath);                   // and the new path
+  // Call this before the copy's file is written.
+  static bool announceCopy(const AutoSavedFileInfo&, bool flush = false);
+  static void withdrawAnnouncement(const std::wstring& recoveryPath);  // also removes the note of the new path
   static void noteNewPath(const std::wstring& recoveryPath, const std::wstring& path);  // a failure is ignored
   static std::wstring newPathOf(const std::wstring& recoveryPath);                      // empty: none
   // Reads the main list, which first gets the copies that ended processes have announced and not listed.
   AutoSavedFiles readMainList(const RecoveryList::IsOwn&) const;
   // Makes this process the owner of the copy that the record names, and completes the record. The list gets the new
-  // owner with its next change.
+  // owner when it is next changed.
   enum EClaim { eClaimed, eTaken, eNotAnnounced };
   EClaim claimAnnounced(AutoSavedFileInfo& record) const;
 
-  // Removes what killed processes have left: folders that no entry names, and files that were never finished.
+  // Removes what killed processes have left: folders that no entry names, and incomplete files.
   void cleanUp() const;
-  // Removes all that `list` doesn't name and no running instance is making, and an empty list itself. For use inside
-  // changeList.
+  // Removes everything that `list` doesn't name and that no running instance is making. If the list is empty, its file
+  // is removed, too. Call this inside changeList().
   bool removeUnlisted(const RecoveryList& list) const;
-  bool copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // lists and meta files
+  bool copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // copies the lists and meta files
 
 private:
-  std::vector<AutoSavedFileInfo> copiesNewToList(const RecoveryList&, OtherInstances&) const;  // also those of others
+  // Includes copies of other processes.
+  std::vector<AutoSavedFileInfo> copiesNewToList(const RecoveryList&, OtherInstances&) const;
   bool hasCopiesOfEnded(const RecoveryList& list) const;
-  bool enterAnnounced(RecoveryList& list) const;  // whether there was anything new
+  bool enterAnnounced(RecoveryList& list) const;  // returns whether there was a new entry
   bool removeLeftovers(const RecoveryList& list, bool withFiles) const;
 
   boost::filesystem::path m_path;

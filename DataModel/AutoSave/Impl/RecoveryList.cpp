@@ -127,7 +127,7 @@ void addCustomData(XMLDocument& document, XMLNode entry, const AutoSavedFileInfo
   entry.pushBack(attributes);
 }
 
-// Its changes mark the document only when it ends.
+// The changes of an open transaction mark the document only when the transaction ends.
 bool hasOpenTransaction(const Document* document) {
   const TransactionMgr* const mgr = document->transactionMgr();
   return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();
@@ -280,7 +280,7 @@ void RecoveryList::put(const AutoSavedFileInfo& record, const XMLNode& entry) {
   enter(record, entry);
 }
 
-// The last of several entries for one path holds.
+// If there are several entries for one path, the last one counts.
 void RecoveryList::enter(AutoSavedFileInfo record, const XMLNode& entry) {
   const std::wstring path = record.autoSavedFile();
   remove(path);

@@ -15,7 +15,7 @@ class Status;
 std::wstring recoveryCopyStem(const std::wstring& recoveryPath);  // the file name without its endings
 std::wstring recoveryEntryName(const std::wstring& recoveryPath);
 std::wstring savedTimeNow();
-XMLNode writeRecoveryManifestNode(XMLDocument&, const AutoSavedFileInfo&);  // not attached yet
+XMLNode writeRecoveryManifestNode(XMLDocument&, const AutoSavedFileInfo&);  // makes a node that isn't attached yet
 // The entry of a document as it is now, for this process and without a context folder. Fires the custom-data event.
 AutoSavedFileInfo recoveryEntryOf(const Document*, const std::wstring& recoveryPath);
 
@@ -27,25 +27,27 @@ public:
 
   explicit RecoveryList(boost::filesystem::path file);  // empty until it is loaded
 
-  // What the records name gets deleted, and anybody may have written the file. So this keeps only entries of files
-  // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
+  // Keeps only entries of files that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this
+  // process has recorded. Anybody may have written the list, and the files that its records name get deleted.
   EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
   bool save(Status&) const;  // replaces the file whole or not at all; alerts on failure
-  // The same without an alert. An unflushed file may be lost when the machine crashes.
+  // Like save(), but without an alert. If the file isn't flushed, it may be lost when the machine crashes.
   bool saveQuietly(bool flush) const;
 
   const AutoSavedFiles& records() const { return m_records; }
   std::vector<AutoSavedFileInfo> recordsInOrder() const;  // of the file
   const AutoSavedFileInfo* find(const std::wstring& recoveryPath) const;
-  const AutoSavedFileInfo* findByEntryName(const std::wstring& recoveryPath) const;  // perhaps one at another path
+  // The found record may have another path.
+  const AutoSavedFileInfo* findByEntryName(const std::wstring& recoveryPath) const;
   bool hasEntryName(const std::wstring& recoveryPath) const { return findByEntryName(recoveryPath) != nullptr; }
 
-  // Both replace the entry of the same name. The first takes what recoveryEntryOf answered, the second any record.
+  // Both replace the entry of the same name. The first function takes a record from recoveryEntryOf(), the second any
+  // record.
   void putDocumentEntry(const AutoSavedFileInfo&);
   void putRecord(const AutoSavedFileInfo&);
   void remove(const std::wstring& recoveryPath);
-  void claim(const std::wstring& recoveryPath);  // for this process
-  void touch(const std::wstring& recoveryPath);  // its saved time is now
+  void claim(const std::wstring& recoveryPath);  // makes this process the owner
+  void touch(const std::wstring& recoveryPath);  // sets the saved time to now
 
 private:
   void put(const AutoSavedFileInfo&, const XMLNode&);
@@ -54,7 +56,7 @@ private:
   const boost::filesystem::path m_file;
   XMLDocument m_document;
   AutoSavedFiles m_records;
-  std::map<std::wstring, XMLNode> m_nodes;             // by recovery path
-  std::map<std::wstring, std::wstring> m_pathsByName;  // by entry name
+  std::map<std::wstring, XMLNode> m_nodes;  // the keys are the paths of the copies
+  std::map<std::wstring, std::wstring> m_pathsByName;  // the keys are the names of the entries
 };
 }

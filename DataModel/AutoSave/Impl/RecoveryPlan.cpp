@@ -33,7 +33,7 @@ bool isContained(const AutoSavedFileInfo& record, const std::wstring& path) {
 std::vector<std::shared_ptr<LinkInfo>> linksOf(const std::wstring& path) {
   std::vector<std::shared_ptr<LinkInfo>> links;
   if (LinkMgr::readLinksFromDisk(path, links)) return links;
-  ClosedFileEditor file(path);  // perhaps in XML
+  ClosedFileEditor file(path);  // the file may be in XML
   const DocumentManifest* const manifest = file.anyManifest();
   if (!manifest) return links;
   for (const auto& [link, useCount] : manifest->m_links) {
@@ -86,7 +86,7 @@ std::vector<RecoveryPlan::Copy> RecoveryPlan::take(const AutoSavedFileInfo& want
   return copies;
 }
 
-// The newest of several copies of one file comes first, and so gets the path, unless it holds no more than the file.
+// Of several copies of one file, the newest comes first and gets the path, unless it holds no more than the file.
 void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   const std::wstring& mainCopy = mainRecord.autoSavedFile();
   const auto add = [&](const AutoSavedFileInfo& record) {
@@ -107,7 +107,8 @@ void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   }
 }
 
-// The files that have to be open before the given file or copy. Where one of them has a copy, that stands for it.
+// The files that have to be open before the given file or copy. If one of these files has a copy, the copy is returned
+// in its place.
 std::vector<std::wstring> RecoveryPlan::filesBelow(const std::wstring& file) {
   if (!m_visited.insert(file).second) return {};
   std::vector<std::wstring> files = m_inContextFolder[file];

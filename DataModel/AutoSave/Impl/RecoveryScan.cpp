@@ -13,7 +13,8 @@
 
 namespace Qv {
 namespace {
-// Any difference is a change: the clock may be set back, and two writes may fall into one tick.
+// Any difference counts as a change, not only a later time: the clock may be set back, and two writes may get the same
+// time.
 using ListStamp = std::array<std::int64_t, 4>;
 
 ListStamp presentListStamp() {

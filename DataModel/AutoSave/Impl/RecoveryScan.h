@@ -14,17 +14,18 @@ public:
   RecoveryScan(AutoSaveController& controller, const AvailableCopies& copies)
       : m_controller(controller), m_copies(copies) {}
   void start();
-  void stop();                                           // and joins; a stopped scan doesn't start again
-  void scanTime(long seconds) { m_scanTime = seconds; }  // from the next wait on; 0: the option's
+  void stop();  // also waits for the end of the thread; a stopped scan doesn't start again
+  // Counts from the next wait on; with 0, the option's time is used.
+  void scanTime(long seconds) { m_scanTime = seconds; }
 
 private:
   void recoveryScanTask();
-  bool waitForNextCycle();  // false: stopped
+  bool waitForNextCycle();  // false when the scan was stopped
 
   AutoSaveController& m_controller;
   const AvailableCopies& m_copies;
   std::atomic<long> m_scanTime = 0;
-  std::mutex m_mutex;  // guards the two below
+  std::mutex m_mutex;  // guards the members below
   std::thread m_thread;
   bool m_bStopped = false;
   std::condition_variable m_stopped;

@@ -24,18 +24,18 @@ std::string runningFile(const fs::path& folder, std::uint32_t id) {
   return (folder / (std::to_string(id) + runningEnding)).string();
 }
 
-// Nothing when the file or its file system can't tell. Those who ask share their lock, so they don't mistake each other
-// for the owner.
+// Empty when there is no such file, or when its file system has no locks. The lock for this test is a shared one, so
+// processes that test at the same time don't mistake each other for the owner.
 std::optional<bool> isLocked(const std::string& path) {
   const Zip::File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
   if (!file) return std::nullopt;
   if (::flock(file.descriptor(), LOCK_SH | LOCK_NB) == 0) return false;
-  // A share of a Windows server refuses with EACCES.
+  // Shares of a Windows server refuse a lock with EACCES.
   return errno == EWOULDBLOCK || errno == EACCES ? std::optional(true) : std::nullopt;
 }
 
-// The locks of this process, by folder: after another user has signed in, the documents that are open keep their copies
-// in the former folder.
+// The locks that this process holds, by folder. There can be several: after another user has signed in, the open
+// documents keep their copies in the former folder.
 class OwnLocks {
 public:
   static OwnLocks& get() {
@@ -43,9 +43,10 @@ public:
     return locks;
   }
 
-  std::uint32_t id() const { return m_id; }  // 0: not chosen yet
+  std::uint32_t id() const { return m_id; }  // 0 until an id was chosen
 
-  // The system may give two containers on one machine the same identity. So the first lock decides who has it.
+  // The system may give two containers on one machine the same identity. Then the process that locks the file first
+  // keeps it.
   std::uint32_t hold(const fs::path& folder) {
     const std::lock_guard lock(m_mutex);
     const bool isChosen = m_id != 0;
@@ -57,7 +58,8 @@ public:
   }
 
 private:
-  // A child would keep the locks beyond the end of this process. It is an instance of its own.
+  // A forked child would keep the locks beyond the end of this process. So it closes them, since it is an instance of
+  // its own.
   OwnLocks() {
     ::pthread_atfork([] { get().m_mutex.lock(); }, [] { get().m_mutex.unlock(); },
                      [] {
@@ -67,7 +69,8 @@ private:
                      });
   }
 
-  // False when another process has that identity. Without a file or a lock the others ask the system.
+  // False when another process has that identity. If the file can't be made or locked, other processes ask the system
+  // about this one.
   static bool take(Zip::File& file, const std::string& path) try {
     fs::create_directories(fs::path(path).parent_path());
     file = Zip::AsideFile::createLocked(path);

@@ -2,7 +2,7 @@
 // Which of the processes that share a recovery folder still run.
 //
 // The records there name the process that they belong to. Each process holds the lock of a file "ID.running" in the
-// folder, from before its first record there until it ends, however it ends. That holds for programs of any name, in
+// folder, from before its first record there until it ends, however it ends. This works for programs of any name, in
 // any container and on any machine. Where there is no such file, or no lock, the system's list of processes is asked,
 // which has only those of this program's name in this container.
 #include <boost/filesystem/path.hpp>
@@ -14,20 +14,21 @@
 namespace Qv {
 class AutoSavedFileInfo;
 
-// For any thread.
+// Any thread may use it.
 class ThisInstance {
 public:
-  static std::uint32_t id();  // for a record that is about to be written in the present user's recovery folder
+  // Call this for a record that is about to be written in the present user's recovery folder.
+  static std::uint32_t id();
   static bool owns(const AutoSavedFileInfo&);
 };
 
-// The other processes that still run: their records are off limits. An object looks for each process only once, so make
-// a new one after the list has been read.
+// The other processes that still run. Their records must be left alone. An object checks each process only once, so
+// make a new object after the list has been read.
 class OtherInstances {
 public:
-  OtherInstances();  // in the present user's folder
+  OtherInstances();  // checks the processes in the present user's folder
   explicit OtherInstances(boost::filesystem::path recoveryFolder) : m_folder(std::move(recoveryFolder)) {}
-  bool own(const AutoSavedFileInfo&);  // whether it belongs to another process that still runs
+  bool own(const AutoSavedFileInfo&);  // true when the record belongs to another process that still runs
   bool exist();
 
   static bool isRunningFile(const boost::filesystem::path& file);  // by its name

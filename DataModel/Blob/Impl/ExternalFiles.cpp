@@ -302,8 +302,8 @@ void ExternalFiles::waitForCleanUp() {
   for (const auto& waiting : CleanUps::get().withdraw(this)) CleanUps::run({waiting});
 }
 
-// Leaves the clean-up of a closed document to the thread, but only when it would take long: otherwise the caller may
-// want to find the folder cleaned up.
+// Leaves the clean-up of a closed document to the clean-up thread, but only when it would take long: otherwise the
+// caller may expect that the folder is clean at once.
 bool ExternalFiles::leaveCleanUp(const std::wstring& base) {
   if (!PackagesBeside::at(base)->areMany() || markedBeside(base).empty()) return false;
   m_folders.erase(ExternalRecord::blobsFolder(base));  // the clean-up must be able to hold the folder alone

@@ -228,7 +228,7 @@ public:
   std::vector<Asset*> collectAllAssets() const;  // only assets in memory; first the visible ones, then the hidden ones
   // The closed assets, which belong to the document too.
   ClosedAssets& closedAssets() const { return *m_pClosedAssets; }
-  // For steps that call the application. An asset that a receiver has closed meanwhile is left out.
+  // Calls `step`, which may call the application, for each asset that is still open at its turn.
   void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&, bool hidden) const;

@@ -314,7 +314,7 @@ Document* DocumentMgrImpl::openCopyInContext(const std::wstring& copy, const std
 // Promotion
 
 namespace {
-// Whether all that shows the document, itself or as a part of something, is a single line of documents.
+// Whether the document has at most one parent, that parent has at most one, and so on.
 bool hasSingleLineOfParents(const Document* document) {
   AssetDependencyMgr::Documents parents = directParents(document), met;
   while (parents.size() == 1 && met.insert(*parents.begin()).second) parents = directParents(*parents.begin());

@@ -51,7 +51,8 @@ public:
   bool canRedoUpTo(const Transaction* child) const;  // false when a state that the redo needs is missing
   // The parts of global transactions that an undo (redo) up to the child would meet.
   std::vector<const Transaction*> partsUpTo(const Transaction* child, bool undoing) const;
-  // Takes parts out of their global transactions when this transaction has ended: now they share its fate.
+  // When this transaction has ended, those of its children that are parts of global transactions leave these, and are
+  // undone with it.
   void releaseParts();
   void clearDoneChanges();  // also in the transactions around this one, but not what is still open
   void clearUndoneChanges();

@@ -997,7 +997,8 @@ TEST_P(ContextRecoveryTest, ADesignThatWasBackedUpAloneComesBackOnceWithItsConfi
   EXPECT_EQ(tree(Utility::editedFactoryDocForSave(partOf(recovered))), "table3");
 }
 
-// Its table is being edited in the context of another assembly, which has the former number of this one's.
+// The configuration's table is being edited in the context of another assembly, whose folder has the number that the
+// configuration's own context had.
 TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheOriginalOfATableThatIsBeingEdited) {
   const ConfiguredDesigns application(/*byName*/ true);
   for (const char* const name : {"table", "row"}) make(name);

@@ -96,7 +96,7 @@ TEST_P(ReferencedBlobsTest, AnOpenCopyKeepsItsExternalFilesWhenAnotherProcessRen
     ASSERT_TRUE(FilesOfCopy::copyDocumentFile(path("part.design"), part->absolutePath(), path("part.design"), error));
   }
   EXPECT_EQ(contents(part), m_stored);
-  // A part that is loaded only now, late in the opening, would read the same.
+  // The open document still finds the file that an asset would load only now.
   const ExternalRecord record = ExternalRecord::allIn(*part->impl()->zipPackage()->getRoot()).at(0);
   EXPECT_EQ(readFile(record.file(part->impl()->externalFiles().storedBaseOf(record, part))), "outside");
 }

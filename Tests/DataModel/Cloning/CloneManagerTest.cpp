@@ -101,7 +101,7 @@ TEST_F(Cloning, ReferenceToWhatWasNotClonedHitsNoUnrelatedEntity) {
                {design(m_pFrom), referencing, "s-k"}, {design(m_pInto), m_pInto, "spk"},
                {design(m_pThird), m_pInto, "spk"}};
   for (const auto& [segment, pastedInto, expected] : cases) {
-    std::vector<StrongRef<Node>> unrelated;  // these have all the ids that the target can have
+    std::vector<StrongRef<Node>> unrelated;  // so many that one of them has the target's id
     for (int i = 0; i < 500; ++i) unrelated.push_back(Node::make(i % 2 ? design(pastedInto) : browser(pastedInto)));
     const StrongRef<Entity> target = Node::make(segment);
     const StrongRef<Referrer> original = Referrer::make(design(m_pFrom));
@@ -311,7 +311,7 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   EXPECT_TRUE(clone->addinMissing());
   EXPECT_FALSE(m_pInto->isAddInMissing());  // otherwise no save would write the asset
   m_pManager->clear();
-  EXPECT_EQ(worker->cloneAsMetaType(), nullptr);  // the next copy has its own class again
+  EXPECT_EQ(worker->cloneAsMetaType(), nullptr);  // the setting holds for one copy only
 }
 
 TEST_F(Cloning, AnObserverCanBeClonedAsABaseClassThatIsNone) {

@@ -915,7 +915,8 @@ TEST_F(CopiesTest, AFailedCopyLeavesNothingInTheTarget) {
   ASSERT_TRUE(source->asset(0u)->addAssetRef(target->asset(0u), LinkMgmtType::ELinkType::eRequired,
                                              LinkMgmtType::EPathType::eRelative));
   Alerts alerts;
-  // False: the copy fails since the two documents would reference each other.
+  // The copy fails since the target has the new identifier already, or else since the two documents would reference
+  // each other.
   for (const bool takenGuid : {true, false}) {
     Status status;
     AssetUuidGenerator* const generator =

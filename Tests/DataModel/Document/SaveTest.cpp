@@ -1059,8 +1059,7 @@ TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
   EXPECT_FALSE(document->saveThumbnailToAutoVersionFile(path()));
 }
 
-// Each allocation of the save fails in turn. Each save makes some more than the one before, since it lists that
-// version.
+// Each allocation of a save fails in turn. The steps are larger than one, since each save allocates more than the last.
 TEST_F(SaveTest, OneThatFindsNoMemoryLeavesTheDocumentFree) {
   Document* const document = createPeople();
   MultiThreadOptionGroup::multiThread(false);  // TBB would wait for ever for a task that it could not make
