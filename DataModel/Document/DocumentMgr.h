@@ -33,8 +33,8 @@ public:
   static DocumentMgr* get();
   DocumentMgrImpl* impl() const { return m_pImpl; }
 
-  // Lookups of documents, of assets and of types. One that finds nothing returns null. Any thread may call them. On
-  // others than the UI thread an address may be stale as soon as it is answered, so hold the document open first:
+  // Lookups of documents, of assets and of types. One that finds nothing returns null. Any thread may call them. On a
+  // thread other than the UI thread, the returned document may close at any time, so hold it open first:
   //   Document* const document = mgr->document(path);
   //   const DelayDocumentClosing held(document);
   //   if (held.documentCloseDelayed()) ...
@@ -44,8 +44,8 @@ public:
   Document* document(const std::wstring& path) const;
   // Copies of a file share its identifier. Returns how many documents have it, and the n-th of them.
   std::pair<unsigned, Document*> document(const boost::uuids::uuid&, unsigned n) const;
-  // The open documents that the node stands for, and that have the same documents below them as the node. On the UI
-  // thread only, since it looks into their links.
+  // The open documents that the node stands for, and that have the same documents below them as the node. Only for the
+  // UI thread, since it looks into the links of the documents.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -61,7 +61,7 @@ public:
   std::wstring documentTimestamp(const Document*) const;
   Document* bestDocument(const std::wstring& pathOrName) const;  // null when the start of a name fits several
   unsigned indexOf(const Document*) const;                       // 0xFFFFFFFF when absent
-  bool isValid(const Document*, bool acceptOpening) const;       // whether it is open; the pointer may be stale
+  bool isValid(const Document*, bool acceptOpening) const;  // true while the document is open; the pointer may be stale
   std::vector<Document*> dirtyDocuments() const;
   std::vector<Document*> dirtyForAutosaveDocuments() const;
   std::set<std::string> lineageUrls() const;
@@ -83,13 +83,13 @@ public:
   unsigned documentTypes() const;
   DocumentType* documentType(unsigned index) const;
   DocumentType* documentType(const std::string& identifier) const;
-  DocumentType* documentType(const std::wstring& extension) const;  // with its point
+  DocumentType* documentType(const std::wstring& extension) const;  // the extension includes the point
   DocumentType* documentType(const AssetType*) const;
   DocumentType* documentType(const AssetType*, const std::wstring& path) const;
   // Reads the file unless its document is open. False when it is missing, damaged or in XML.
   bool getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const;
 
-  // From here on, all is for the UI thread, and a call returns when its work is done, whatever its name says.
+  // All functions below are for the UI thread. They return when their work is done, even if their name says otherwise.
 
   // Creation. The manager owns the new document, which has no path and is not on disk.
 
@@ -142,8 +142,9 @@ public:
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;
   void updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain);
-  // The name of the document's context, a number. The folders of its copies are named so too, unless another program is
-  // editing there. Empty when it has none and none is to be made.
+  // The name of the document's context, which is a number. Empty when the document has no context and `create` is
+  // false. The folders of the context's copies have this name too, unless another program is editing in a folder of
+  // that name.
   std::wstring contextForDoc(const Document*, bool create);
   std::wstring getContextFolderName(const Document*, bool create);
   // Returns whether the binary file could be read, and its document's identifier.
@@ -151,7 +152,7 @@ public:
 
   // Saving and closing
   // Saves as Document::save does, each referenced document once. When one fails, all keep their marks.
-  // saveInBackground, too, returns when the files are written; it only fires documentSavedInBackground in place of
+  // saveInBackground() also returns when the files are written, but fires documentSavedInBackground in place of
   // documentSaved.
   void save(const std::vector<Document*>&, Status&);
   void saveInBackground(const std::vector<Document*>&, Status&);
@@ -167,20 +168,20 @@ public:
   std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
                                            bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
                                            AssetUuidGenerator*);
-  // Closes every asset that nothing locks, also an active one or one with unsaved changes: lock those first. A document
-  // stays open without its assets, and an assembly that is opened before the document's next open doesn't find them.
-  // Returns how many `getUnreferencedAssets` listed, closed or not.
+  // Closes every asset that nothing locks, also an active asset or one with unsaved changes. So first lock the assets
+  // that have to stay. A document stays open without its assets, and an assembly that is opened before the document's
+  // next open doesn't find them. Returns how many `getUnreferencedAssets` listed, closed or not.
   unsigned closeUnreferencedAssets();
-  void remove(const Document*);  // from the registry only
+  void remove(const Document*);  // removes the document only from the registry
 
-  // Edits of binary files, open as documents or not. Each replaces the file once, whole, and only when something has
-  // changed. False, with the file as it was: it is missing, read-only or damaged, it has no links, or it can't be
-  // saved.
+  // Edits of binary files, whose documents may be open. Each edit replaces the file once, as a whole, and only when
+  // something has changed. False, with the file as it was, when it is missing, read-only or damaged, has no links, or
+  // can't be saved.
   bool updateLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName, const std::wstring& fromPath,
                             const std::wstring& toPath, const std::wstring& resolvedToPath,
                             const std::wstring& versionUrn, const std::wstring& lineageUrn,
                             const std::wstring& displayName);
-  // When there are updates but the file has no links, this one raises an alert and does the rest.
+  // When there are updates but the file has no links, this function raises an alert and makes the other changes.
   bool updateLinkInfoOnDisk(const std::wstring& path, const std::unordered_set<std::wstring>& linksToRemove,
                             const std::unordered_set<UpdateLinkInfo>& updates, bool removeRedirections,
                             const std::optional<std::string>& properties);
@@ -189,13 +190,13 @@ public:
                                         bool remove);
   bool updateAttributeForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName,
                                         const std::vector<std::pair<std::string, std::wstring>>& attributes,
-                                        bool remove) {  // the same by another name
+                                        bool remove) {  // the same function under another name
     return updateAttributeForLinkInfoOnDisk(path, linkName, attributes, remove);
   }
   bool updateUriForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName,
                                   const std::wstring& versionUrn);
-  // These two edit those of the three files that exist. When a document is open from the second one, its cloud links
-  // are also set in memory; while it is dirty, its file is left to its next save.
+  // These two edit the three files, as far as they exist. When a document is open from the second file, its cloud links
+  // are also set in memory. While that document is dirty, its file gets them only with its next save.
   bool updateDocManifestLinkInfo(const std::wstring& first, const std::wstring& documentPath, const std::wstring& third,
                                  const std::wstring& linkName, const std::wstring& versionUrn);
   bool updateDocManifestLinkInfos(const std::wstring& first, const std::wstring& documentPath,
@@ -206,12 +207,14 @@ public:
   bool updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& path);
   // Stops at the first file that fails. Returns whether the last file has changed.
   bool bulkUpdateLinkInfoOnDisk(const std::map<std::wstring, std::vector<LinkInfoDelta>>& deltasByPath);
-  bool removeLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName);  // false too without such a link
+  // Also false when there is no such link.
+  bool removeLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName);
   bool updateLineageSnapshotOnDisk(const std::wstring& path, const std::wstring& snapshot);
-  void updateLinkOnDocumentSaved(const Document* saved);  // the links of the other open cloud documents to it
+  // Updates the links of other open cloud documents to the saved one.
+  void updateLinkOnDocumentSaved(const Document* saved);
 
   // Maintenance
-  // Call this once for each file that was moved: its open document is found by the new path from then on. The document
+  // Call this once for each file that was moved: from then on, its open document is found by the new path. The document
   // goes on saving to the old path until Document::path() gives it the new one.
   void remap(const std::wstring& oldPath, const std::wstring& newPath);
   // Checks the registry and the links of the open documents; the report tells what is wrong.

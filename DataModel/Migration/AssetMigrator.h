@@ -30,7 +30,7 @@ protected:
 
 private:
   friend class AssetMigrators;
-  static AssetMigrator* createRegisteredMigrator(const std::string& name, Asset* asset);  // null: unknown
+  static AssetMigrator* createRegisteredMigrator(const std::string& name, Asset* asset);  // null for an unknown name
   void run() override;
 
   Asset* m_pAsset = nullptr;

@@ -17,9 +17,9 @@ public:
   explicit DocumentMigrator(std::string name);
   Document* document() const { return m_pDocument; }
 
-  // Hands the entity to the migrator, on any loading thread. That doesn't make the migrator run: only its number does.
-  // When it doesn't run, the load warns of the entities that it was given. An older program can cause that by saving
-  // old entities into a converted file.
+  // Hands the entity to the migrator, on any loading thread. Whether the migrator runs depends only on its number. If
+  // it doesn't run, the load gives a warning about these entities. An older program can cause that by saving old
+  // entities into a converted file.
   void addEntity(const StrongRef<Entity>& entity);
 
 protected:
@@ -29,7 +29,8 @@ protected:
 
 private:
   friend class DocumentMigrators;
-  static DocumentMigrator* createRegisteredMigrator(const std::string& name, Document* document);  // null: unknown
+  // Null for an unknown name.
+  static DocumentMigrator* createRegisteredMigrator(const std::string& name, Document* document);
   void run() override;
 
   Document* m_pDocument = nullptr;

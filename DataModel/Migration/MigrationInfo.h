@@ -29,7 +29,7 @@ public:
   static const std::string& serverModuleName();
 
   std::string author, description;
-  std::string name;  // of the migrator in its registry
+  std::string name;  // the migrator's name in its registry
   std::string module;
   unsigned number;
   bool server;

@@ -17,7 +17,7 @@ public:
   void allowMigratorToDirtyFragment(const std::string& fragmentId);
   bool isMigratorAllowedToDirtyFragment(const std::string& fragmentId) const;
 
-  // Both questions about a fragment answer false until the function of the same name has set the answer.
+  // Both questions about a fragment return false until the function of the same name has set the answer.
   void addMigratorDirtiedFragment(const std::string& migratorName, const std::string& docId, const std::string& guid);
   void hasMigratorDirtiedFragment(bool hasDirtied, const std::string& docId, const std::string& guid);
   bool hasMigratorDirtiedFragment(const std::string& docId, const std::string& guid) const;

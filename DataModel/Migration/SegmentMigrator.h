@@ -28,7 +28,8 @@ protected:
 
 private:
   friend class SegmentImpl;
-  static SegmentMigrator* createRegisteredMigrator(const std::string& name, Segment* segment);  // null: unknown
+  // Null for an unknown name.
+  static SegmentMigrator* createRegisteredMigrator(const std::string& name, Segment* segment);
   void run() override;
 
   Segment* m_pSegment = nullptr;

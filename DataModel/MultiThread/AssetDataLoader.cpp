@@ -58,7 +58,7 @@ std::vector<Segment*> AssetDataLoader::segments() const {
 
 void AssetDataLoader::load(Status& status) {
   const bool multiThreaded = m_bBinary && canLoadInParallel();
-  std::vector<Asset*> assets;  // those with something to load
+  std::vector<Asset*> assets;  // the assets with something to load
   std::vector<bool> wereLoaded;
   std::vector<unsigned> segmentCounts;
   std::map<const Document*, DMDocumentTransactor::Migrating> migrating;

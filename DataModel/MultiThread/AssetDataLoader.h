@@ -25,7 +25,7 @@ public:
   // Runs the delayed migrators of the assets that are loaded. Then it drops migrators and helpers, unless a document
   // migrator still needs them.
   void finishLoad(Status&);
-  void finishLoad();  // the same, for callers without a status: throws an Exception after a failure
+  void finishLoad();  // does the same for callers without a status: a failure becomes an Exception
 
 private:
   std::vector<Segment*> segments() const;

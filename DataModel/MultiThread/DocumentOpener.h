@@ -12,9 +12,9 @@ class DocumentNode;
 
 class DocumentOpener {
 public:
-  enum EOpenOption {    // to be combined
-    eLoadSegments = 1,  // with all their entities
-    eForceWait = 2,     // announce the documents only when all are open
+  enum EOpenOption {    // the options can be combined
+    eLoadSegments = 1,  // loads all entities of the documents
+    eForceWait = 2,     // announces the documents only when all are open
     eForceNotUseMT = 4
   };
 
@@ -24,8 +24,8 @@ public:
                  const std::vector<boost::filesystem::path>& toPaths, bool forReference);
   DocumentOpener(std::vector<std::shared_ptr<DocumentNode>> nodes, bool forReference);
 
-  // Call it once. It replaces the status. With `checkStatus`, an error in any document makes it close those that it has
-  // opened.
+  // Call this once. The result replaces the former status. With `checkStatus`, an error in any document closes all
+  // documents that this call has opened.
   void open(Status&, EOpenOption, bool checkStatus);
 
   unsigned documentsOpened() const { return static_cast<unsigned>(m_documents.size()); }
@@ -51,7 +51,7 @@ private:
   std::vector<std::shared_ptr<DocumentNode>> m_nodes;
   const bool m_bForReference;
   std::vector<Document*> m_documents;
-  std::vector<Document*> m_needPostOpen;  // without the documents that an item references, whose post-open step has run
+  std::vector<Document*> m_needPostOpen;  // without referenced documents, whose post-open step has run already
   std::vector<Status> m_documentStatuses;
   Status m_status;
   bool m_bMultiThreaded = false;

@@ -34,13 +34,14 @@
 
 namespace Qv {
 namespace {
-// What receivers and adapters throw in one document's step must not keep the others from theirs.
+// Runs one document's part of a step. An exception of a receiver or adapter must not keep the other documents from
+// theirs.
 template <class Step>
 void runStep(Status& status, Step step) {
   catchInto(status, L"Got an unknown exception when saving document.", step);
 }
 
-// What a save has left out, and what to tell of it.
+// The documents that a save has left out, with the texts that tell the user about them.
 using Left = std::vector<std::pair<const Document*, std::wstring>>;
 constexpr const wchar_t* anotherThread = L"another thread works on it.";
 
@@ -49,30 +50,30 @@ std::wstring leftText(const Document* document, const std::wstring& reason) {
 }
 
 std::wstring reasonOf(const Document* document, UnsavableReason reason) {
-  // These two come from a save as latest, and have no text of their own.
+  // These two reasons come from a "save as latest", and have no text elsewhere.
   if (reason == UnsavableReason::eDirtyReference) return L"it is referenced and has changes of its own.";
   if (reason == UnsavableReason::eChildDirtyReference) return L"a document that it references has changes.";
-  // What is edited in the context of an assembly can only be saved when the assembly can.
+  // A document that is edited in the context of an assembly can be saved only together with the assembly.
   const Document* const context = document->contextDocumentForRWOpen();
   const bool isForContext = reason == UnsavableReason::eReadOnly && context && context->isReadOnly();
   return (isForContext ? context->displayName() + L": " : L"") + Utility::toStringUnsavableReason(reason);
 }
 
-// When a context ends, work that was saved in a copy is moved beside the original. Where that folder can't be written,
-// it stays in the copy.
+// When a context ends, a saved copy is moved beside its original. If that folder can't be written, the work stays in
+// the copy.
 bool isSavedOnlyInCopy(const Document* document) {
   return document->openedForReferenceinXA() &&
          !isWritableFolder(boost::filesystem::path(LinkUtility::originalPathOf(document)).parent_path());
 }
 
-// Whether an undo has brought back a part whose file others have opened anew since, and somebody has edited what came
-// back.
+// Whether an undo has brought back a document that had stepped aside, since its file was opened anew, and somebody has
+// changed it.
 bool isEditedAside(const Document* document) {
   const bool isSharedCopy = document->openedForReference() && !document->openedForReferenceinXA();
   return document->impl()->use().hasSteppedAside() && !isSharedCopy && document->isDirty(/*askAdapters*/ false);
 }
 
-// All that a save of the document would have to write now.
+// The documents that a save of the root would have to write now.
 Left whatNeedsASave(const Document* root, bool asLatest) {
   if (Occupation::isWithOtherThread(root)) return {{root, Occupation::refusal(Occupation::eSave, root)}};
   Left left;
@@ -128,7 +129,7 @@ bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path
   return refusal.empty() && DocumentMgr::get()->impl()->makeRoomAt(path, document);
 }
 
-// An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
+// An unchanged asset that can't be loaded is copied as it is stored, so that a "save as" can rescue a damaged file.
 bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   if (!canMoveTo(document, path)) return false;
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
@@ -142,9 +143,10 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
     m_unsavable.addWarning(formatText(L"The asset %1% could not be loaded and was saved as it is stored. %2%",
                                       asset->name(), loading.toString()));
   });
-  if (!canMoveTo(document, path)) return false;  // who heard of the loading may have given the path to another
+  // A receiver of the events of that loading may have given the path to another document.
+  if (!canMoveTo(document, path)) return false;
   if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
-  const Irrevocable irrevocable;  // the new path and the new identifier come together
+  const Irrevocable irrevocable;  // the document needs both the new path and the new identifier
   document->impl()->path(path, /*dirtying*/ true);
   document->markDirty(/*newVersion*/ true);
   document->onDisk(false);
@@ -169,7 +171,8 @@ void DocumentSaver::makeSaveContexts() {
 
 DocumentSaver::~DocumentSaver() = default;
 
-// A document that several roots reference is written once. Another thread that takes one from now on waits for the end.
+// A document that several roots reference is written once. From now on, another thread that wants to take the document
+// has to wait.
 void DocumentSaver::add(Document* document, bool isRoot) {
   if (document->openedForReference() && document->path().empty()) return;
   if (std::ranges::find(m_documents, document) != m_documents.end()) return;
@@ -180,7 +183,7 @@ void DocumentSaver::add(Document* document, bool isRoot) {
 }
 
 namespace {
-// Somebody may have made the files writable since they were last looked at.
+// Looks at the files again, since somebody may have made them writable meanwhile.
 std::vector<Document*> savableDocuments(const Document* root, Utility::SaveReasons& unsavable, bool asLatest) {
   std::vector<Document*> savable = Utility::getSavableDocuments(root, unsavable, asLatest);
   if (unsavable.empty()) return savable;
@@ -191,7 +194,7 @@ std::vector<Document*> savableDocuments(const Document* root, Utility::SaveReaso
 }
 }
 
-// An application may save all that is open: a root that can't be saved doesn't keep the others from it.
+// A root that can't be saved is left out, and the others are saved: an application may ask for all open documents.
 void DocumentSaver::_collectSavableDocuments() {
   for (Document* const root : m_rootDocs) {
     if (Occupation::isWithOtherThread(root)) continue;
@@ -212,13 +215,15 @@ void DocumentSaver::_collectSavableDocuments() {
   }
 }
 
-// What is edited in the context of an assembly can only be saved when the assembly can.
+// Adds the read-only files of the document and of its context documents, since it can be saved only together with
+// these.
 void DocumentSaver::addProtected(const Document* document) {
   for (auto* file = const_cast<Document*>(document); file; file = file->contextDocumentForRWOpen())
     if (file->isReadOnlyOnDisk()) m_protected.insert(file);
 }
 
-// The changes of such a document can't be read now, and it has no file yet that the root could reference.
+// Reports new documents that other threads have. Their changes can't be read now, and they have no file yet that the
+// root could reference.
 void DocumentSaver::checkNewOnesOfOtherThreads(const Document* root) {
   for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root))
     if (document != root && !document->isOnDisk() && Occupation::isWithOtherThread(document))
@@ -229,7 +234,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   const AutoSaveDisabler noAutoSave(nullptr);
   QV_CHECK(OS::platformIsUIThread());
   if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);
-  for (const auto& context : m_saveContexts)  // before anybody is asked in vain
+  for (const auto& context : m_saveContexts)  // checked first, so that the application isn't asked in vain
     if (const std::wstring refusal = context->refusal(); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
   if (m_unsavable.isError() || !_notifyDocMgmtHandlers(status)) return;
@@ -246,7 +251,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   m_bSaved = true;
 }
 
-// The application's say. It may change anything while it is asked.
+// The application's decisions. While it is asked, it may change anything.
 
 bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) {
   if (!isWritable(status)) return false;
@@ -254,11 +259,12 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) {
   return IDocMgmtHandler::notifySavingFirstTime(documents) != IDocMgmtHandler::eCancel && isReady(status);
 }
 
-// Whether all files are writable. If not, the application is asked first, and told each file that isn't.
+// Whether all files are writable. If not, the application is asked to make them writable.
 bool DocumentSaver::isWritable(Status& status) {
   IDocMgmtHandler::Documents documents = m_protected;
   documents.insert(m_documents.begin(), m_documents.end());
-  std::list<DocumentImpl::Busy> busy;  // no save context keeps the application from closing these
+  // Keeps the application from closing these documents, some of which have no save context.
+  std::list<DocumentImpl::Busy> busy;
   for (const Document* const document : m_rootDocs) busy.emplace_back(document->impl());
   for (const Document* const document : m_protected) busy.emplace_back(document->impl());
   const auto isAnyReadOnly = [](const auto& files) {
@@ -277,14 +283,14 @@ bool DocumentSaver::isWritable(Status& status) {
     const bool isToBeReplaced = isAnyReadOnly(m_documents);
     if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
     if (isToBeReplaced) return refuse();
-    break;  // what can be saved is saved, and the status names the rest
+    break;  // the other documents are saved, and the status names these
   }
   if (!m_protected.empty() && !collectAgain(status)) return false;
   return !isAnyReadOnly(m_documents) || refuse();
 }
 
 bool DocumentSaver::collectAgain(Status& status) {
-  const auto former = std::exchange(m_saveContexts, {});  // they hold their documents until the new ones do
+  const auto former = std::exchange(m_saveContexts, {});  // the old contexts hold the documents until the new ones do
   m_documents.clear();
   m_unsavable.clear();
   makeSaveContexts();
@@ -292,7 +298,8 @@ bool DocumentSaver::collectAgain(Status& status) {
   return !m_unsavable.isError();
 }
 
-// An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
+// Loads the marked assets completely, since an asset can only be written as a whole: a new manifest doesn't fit
+// segments of an older version.
 static void initializeDirtyAssets(const Document* document, Status& status) {
   document->impl()->forEachAsset([&](Asset* asset) {
     if (!asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
@@ -302,8 +309,8 @@ static void initializeDirtyAssets(const Document* document, Status& status) {
   document->impl()->migrators().finish(status);
 }
 
-// Whether all that is to be written anew is in memory, and may be converted. Only what is loaded tells whether it is of
-// an older version, and while the application is asked about that, more may get changed.
+// Loads all that has to be written, and asks the application whether migrated files may be replaced. Only loaded data
+// shows whether it was migrated. While the application is asked, it may change further documents, so this is repeated.
 bool DocumentSaver::isReady(Status& status) const {
   for (IDocMgmtHandler::Documents asked;;) {
     for (const Document* const document : m_documents) document->impl()->noteOverwrittenFile();
@@ -360,15 +367,16 @@ bool DocumentSaver::write(Status& status) {
   return false;
 }
 
-// What a receiver has loaded, renamed or changed is made ready like the rest before it.
+// Completes what a receiver has loaded, renamed or changed.
 static void makeReadyAgain(const Document* document, Status& status) {
   initializeDirtyAssets(document, status);
   Status migrated;
   document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), migrated);
-  if (migrated.isError()) status += migrated;  // its warnings have been told
+  if (migrated.isError()) status += migrated;  // the user knows the warnings already
 }
 
-// Fires assetSaving for those of the untold assets that the save will write, and returns whether there was one.
+// Fires assetSaving for the assets in `untold` that the save will write, and removes them there. Returns whether there
+// was one.
 static bool tellOfAssets(const Document* document, std::set<const Asset*>& untold) {
   const OperationContextSetter operation(OperationContext::eDocumentSaving, L"Receivers are told", document);
   const std::size_t before = untold.size();
@@ -382,9 +390,10 @@ static bool tellOfAssets(const Document* document, std::set<const Asset*>& untol
   return untold.size() != before;
 }
 
-// Receivers may load, open and change what several of the documents need, so all of them are called before the threads
-// begin. An asset that only a receiver has changed gets its event as well, so the documents are gone through until no
-// more of these come up. What receivers make gets none: one that makes something at each event would never end.
+// Calls the receivers of assetSaving for all documents before the threads begin, since receivers may load, open and
+// change data that several documents need. An asset that only a receiver has changed gets its event too, so this is
+// repeated until there is no such asset. New assets that receivers make get no event: otherwise, a receiver that makes
+// one each time would never end.
 void DocumentSaver::tellReceivers() {
   std::set<const Asset*> untold;
   for (const Document* const document : m_documents)
@@ -405,7 +414,8 @@ void DocumentSaver::tellReceivers() {
   } while (isAnyTold);
 }
 
-// A receiver may save inside a backup. Other threads would then wait for the end of the backup, which waits for them.
+// When a receiver saves during a backup, this thread does all the work: other threads would wait for the end of the
+// backup, which waits for them.
 void DocumentSaver::writeDocuments() {
   const bool isParallel = MultiThreadOptionGroup::multiThread() && !AutoSaveGate::isBackupThread() &&
                           std::none_of(m_documents.begin(), m_documents.end(),
@@ -424,8 +434,8 @@ void DocumentSaver::writeOne(std::size_t index) {
   runStep(m_statuses[index], [&] { m_documents[index]->impl()->save(m_statuses[index], m_saveContexts[index].get()); });
 }
 
-// Asked once, when all files are written, so that nothing is left out in silence, whatever the reason. False: nothing
-// of what was asked for could be written.
+// Adds to the status what was left out, whatever the reason. This happens once, when all files are written. False when
+// nothing could be written of what the caller has asked for.
 bool DocumentSaver::tellWhatIsLeft(Status& status) const {
   const bool isAnyWritten = !m_documents.empty();
   bool isLeft = false;
@@ -435,7 +445,7 @@ bool DocumentSaver::tellWhatIsLeft(Status& status) const {
                                    document->displayName(), document->path()));
   std::set<const Document*> known(m_documents.begin(), m_documents.end());
   for (const Document* const root : m_rootDocs) {
-    if (!DocumentMgr::get()->isValid(root, /*acceptOpening*/ true)) continue;  // closed by a receiver
+    if (!DocumentMgr::get()->isValid(root, /*acceptOpening*/ true)) continue;  // a receiver has closed the document
     for (const auto& [document, text] : whatNeedsASave(root, m_bSaveAsLatest)) {
       if (!known.insert(document).second) continue;
       status.add(isAnyWritten ? StatusCode::makeWarning(text) : StatusCode::makeError(text));

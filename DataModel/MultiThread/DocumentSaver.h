@@ -1,6 +1,6 @@
 #pragma once
-// Saves open documents, and those they reference that must be saved with them, into their files. It belongs to the UI
-// thread; the documents are written side by side on workers.
+// Saves open documents into their files, together with the documents that they reference, as far as these must be saved
+// too. Only the UI thread uses this class. The documents are written side by side by workers.
 #include "Platform/Base/Status.h"
 
 #include <memory>
@@ -15,18 +15,18 @@ class NWReqInfo;
 class DocumentSaver {
 public:
   DocumentSaver(const std::vector<Document*>& rootDocs, bool inBackground, bool saveAsLatest);
-  // A save as. The documents get their paths and new identifiers at once, and keep them when the save fails.
+  // For a "save as". The documents get their new paths and identifiers at once, and keep them when the save fails.
   DocumentSaver(const std::vector<Document*>& rootDocs, const std::vector<std::wstring>& docPaths, bool inBackground);
   ~DocumentSaver();
   DocumentSaver(const DocumentSaver&) = delete;
   DocumentSaver& operator=(const DocumentSaver&) = delete;
 
-  // Call it once. After a failure every document has its marks, and its old file unless it was written before another
-  // failed.
+  // Call this once. After a failure, every document has its change marks again. Its file is unchanged, unless it was
+  // written before another document failed.
   void save(Status&, std::shared_ptr<NWReqInfo>);
   bool isSaved() const { return m_bSaved; }
 
-  // One root; receivers are told when it fails.
+  // These save one document. If that fails, receivers of events are told.
   static bool save(Document* root, bool asLatest, Status&, std::shared_ptr<NWReqInfo>);
   static void saveAs(Document* root, const std::wstring& path, Status&);
 
@@ -52,11 +52,12 @@ private:
   bool tellWhatIsLeft(Status&) const;
 
   const std::vector<Document*> m_rootDocs;
-  std::vector<Document*> m_documents;  // referenced ones before those that reference them
-  std::set<Document*> m_protected;     // whose read-only files keep them or others out of m_documents
-  std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts
+  std::vector<Document*> m_documents;  // referenced documents come before those that reference them
+  std::set<Document*> m_protected;     // documents whose read-only files prevent a save of themselves or of others
+  std::vector<Status> m_statuses;      // has the same order as m_documents, like the next member
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
-  Status m_unsavable;  // errors: why nothing can be written; warnings: which assets are saved as they were stored
+  // Errors tell why nothing can be written, and warnings which assets are saved as they were stored.
+  Status m_unsavable;
   bool m_bSaved = false;
   const bool m_bSaveAs;
   const bool m_bSaveAsLatest;

@@ -4,7 +4,6 @@
 
 namespace Qv {
 // Whether a load may share its work with other threads. It may not on the thread of a backup, where a receiver of
-// assetSaving can load or open something: the other threads would wait at the gate for the end of the backup, while the
-// backup waits for them.
+// assetSaving can load or open something: the other threads would wait for the end of the backup, which waits for them.
 inline bool canLoadInParallel() { return MultiThreadOptionGroup::multiThreadLoad() && !AutoSaveGate::isBackupThread(); }
 }

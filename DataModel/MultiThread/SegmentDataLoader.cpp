@@ -70,7 +70,7 @@ private:
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 };
 
-// Waking the workers takes longer than reading a few entities.
+// Sharing isn't worth it for a few entities, since it takes longer to wake the workers than to read them.
 bool isWorthSharing(const std::vector<Segment*>& segments) {
   std::size_t entities = 0;
   for (const Segment* const segment : segments) entities += segment->impl()->entityPositions().size();

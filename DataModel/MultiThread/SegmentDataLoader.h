@@ -16,15 +16,15 @@ class ValueMetaType;
 
 class SegmentDataLoader {
 public:
-  // Transient segments and those that are loaded already are left out.
+  // Leaves out transient segments and those that are loaded already.
   SegmentDataLoader(const std::vector<Segment*>& segments, bool multiThreaded);
 
-  // Call it once. After a failure the segments are as before and can be loaded again.
+  // Call this once. After a failure, the segments are as before and can be loaded again.
   void load(Status& status);
-  void releaseLoadedData();  // takes a load back, when a later step has failed
+  void releaseLoadedData();  // undoes a load when a later step has failed
 
-  // Whoever reads an entity or value of the batch registers it here for its hook, on any thread. The hook runs once,
-  // however often its object is registered.
+  // Code that reads an entity or value of the batch registers it here for its hook. Any thread may do so. The hook runs
+  // once, however often its object is registered.
   void addEntityCallback(Entity* entity) { m_pending.local().entities.emplace_back(entity); }
   void addValueInstanceCallback(void* value, ValueMetaType* type, Segment* segment) {
     m_pending.local().values.push_back({value, type, segment});
@@ -32,8 +32,8 @@ public:
   // Keeps the owner of added values alive until their hooks have run, since nothing else may refer to it yet.
   void keepOwner(Entity* owner) { addOwner(m_pending.local().owners, owner); }
   void addOwnerOfPendingRef(Entity* owner) { addOwner(m_pending.local().ownersOfPendingRefs, owner); }
-  // For values that a conversion may move or delete. Afterwards their hooks run for the values that the owner then
-  // holds.
+  // Call this for the owner of values that a conversion may move or delete. After the conversion, the hooks run for the
+  // values that the owner has then.
   void addOwnerOfConvertedValues(Entity* owner) { addOwner(m_pending.local().ownersOfConvertedValues, owner); }
   // For a value in a set or map, whose address will change. It is found again through its owner and the member.
   void addValueInstanceCallbackInSetMap(void*, ValueMetaType* type, const PassiveRef<Entity>& owner,
@@ -41,8 +41,8 @@ public:
     m_pending.local().members.push_back({owner, memberId, type});
   }
 
-  // Calls the hooks of the entities, then of the values, then of the values in sets and maps, each until none are left.
-  // Ends at the first error.
+  // Calls the hooks of the entities, then those of the values, then those of the values in sets and maps. Hooks may
+  // register further objects, so each kind is repeated until none are left. Ends at the first error.
   void processCallbacks(Status& status);
 
 private:
@@ -80,7 +80,7 @@ private:
 
   std::vector<Segment*> m_segments;
   const bool m_bMultiThreaded;
-  // Std::allocator, since the sanitizers don't know the memory of TBB's.
+  // This uses std::allocator, since the sanitizers don't know the memory of TBB's allocator.
   tbb::enumerable_thread_specific<Pending, std::allocator<Pending>> m_pending;
 };
 }

@@ -54,7 +54,7 @@ EntityTxnStream* historyToSpool(const Document* document) {
   return history && history->hasStatesToSpool() ? history : nullptr;
 }
 
-// Waking the workers takes longer than writing a few entities.
+// Sharing isn't worth it for a few entities, since it takes longer to wake the workers than to write them.
 bool isWorthSharingSave(const std::vector<Segment*>& segments) {
   std::size_t entities = 0;
   for (const Segment* const segment : segments) entities += segment->impl()->entities();
@@ -88,8 +88,8 @@ bool SegmentSaver::isPersisted(const Segment* segment) {
   return !segment->isTransient() && SegmentationFFManager::get()->shouldPersistSegment(segment);
 }
 
-// A segment's folder has its name and its number among those of that name: the first "A1" and the eleventh "A" would
-// be written over each other.
+// The name of a segment's folder consists of the segment's name and its number among the segments of that name. So the
+// first "A1" and the eleventh "A" would have the same folder.
 std::string SegmentSaver::sharedFolder(const std::vector<std::string>& segmentNames) {
   std::unordered_map<std::string, unsigned> numbers;
   std::unordered_set<std::string> folders;
@@ -113,8 +113,8 @@ SegmentSaver::SegmentSaver(SaveContext* context) : m_pSaveContext(context) {
   }
 }
 
-// Selects the asset, and those of its segments that have to be written: the package already holds a stored segment that
-// was not loaded.
+// Selects the asset, and its segments that have to be written. A stored segment that was not loaded is in the package
+// already.
 void SegmentSaver::_selectAsset(Asset* asset) {
   if (!asset->segmentsLoaded() || asset->isAddInMissing()) return;
   m_assets.push_back(asset);
@@ -139,8 +139,8 @@ void SegmentSaver::prepare(Status& status) {
   });
 }
 
-// Segments and blobs share one loop, which balances their work. Meanwhile the history moves its states out of memory:
-// the save needs some, and users seldom undo what is older than a save.
+// Segments and blobs share one loop, which balances their work. Meanwhile the history moves older states out of memory,
+// since the save needs memory, and users seldom undo changes from before a save.
 void SegmentSaver::write(Status& status) {
   runPass(status, [this](Status& written) {
     const std::vector<Blob*> blobs = blobsToWrite();
@@ -183,8 +183,8 @@ void SegmentSaver::runPass(Status& status, const std::function<void(Status&)>& p
   status += ownStatus;
 }
 
-// Adds to the status what the assets hold and the written files lack, whatever the reason. Each save and each copy
-// calls this once.
+// Adds a warning for each thing that the assets hold but the written files lack. Each save and each copy calls this
+// once.
 void SegmentSaver::tellWhatIsLeft(Status& status) const {
   for (const Asset* const asset : m_pDocument ? m_pDocument->impl()->collectAllAssets() : m_pSaveContext->assets())
     if (asset->impl()->hasUnwritableChanges())
@@ -195,8 +195,8 @@ void SegmentSaver::tellWhatIsLeft(Status& status) const {
 }
 
 namespace {
-// Why references were saved as null, and what to do. When a migrator made the targets, it makes new ones at each open,
-// until the migrated file is saved.
+// Tells why references were saved as null, and what the user can do. If a migrator has made the targets, it makes new
+// ones at each open until the migrated file is saved.
 std::wstring nullText(const Segment& source, const Segment& target) {
   const Asset &asset = *source.asset(), &other = *target.asset();
   const std::wstring reason =
@@ -211,7 +211,7 @@ std::wstring nullText(const Segment& source, const Segment& target) {
                            other.document()->displayName(), asset.document()->displayName());
 }
 
-// Tells that an entity is owned only from another segment: a segment saves only what its own roots reach, so the entity
+// Logs that an entity is owned only from another segment. A segment saves only what its own roots reach, so the entity
 // is gone after the next open. This is no warning to the user, since applications may intend it.
 void alertOfUnreached(const Segment& source, const SegmentImpl::ForeignRef& ref) {
   QV_ALERT(
@@ -230,7 +230,7 @@ std::set<std::wstring> takeUnreferencedAssets(const Segment& source) {
 }
 }
 
-// One warning for two assets, however many references there are between them.
+// Gives only one warning for each pair of assets, however many references there are between them.
 void SegmentSaver::tellOfLostReferences(Status& status) const {
   const std::unordered_set<const Segment*> saved(m_segments.begin(), m_segments.end());
   std::set<std::wstring> texts;
@@ -264,7 +264,7 @@ bool SegmentSaver::isCancelled() const {
   return m_pSaveContext && m_pSaveContext->isAutoSaving() && AutoSaveGate::isCancelling();
 }
 
-// Only few classes want the call. The entities are looked at only when one of these is registered.
+// Calls the hook preSegmentSave. Few classes ask for it, so the entities are looked at only when there is such a class.
 void SegmentSaver::_preSaveEntities() {
   if (!DataModelCallback::performsPreSegmentSave()) return;
   std::vector<StrongRef<Entity>> asking;

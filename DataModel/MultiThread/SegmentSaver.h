@@ -17,14 +17,14 @@ class SegmentSaver {
 public:
   explicit SegmentSaver(Document*);     // writes assets with changes into the document's own package
   explicit SegmentSaver(SaveContext*);  // writes the assets of the context to the place that it names
-  void save(Status&);                   // stops at the first failure, which the status tells
-  // The two passes of a save, for a backup. The first calls the entities' hooks, which may change them.
+  void save(Status&);                   // stops at the first failure and reports it in the status
+  // The two passes of a save, for a backup. The first one calls the hooks of entities, which may change them.
   void prepare(Status&);
   void write(Status&);
 
-  static bool isToBeSaved(const Asset*);    // by a save of its document
-  static bool isPersisted(const Segment*);  // whether packages hold it
-  // The folder that two segments with these names would share in a package; empty when each has its own.
+  static bool isToBeSaved(const Asset*);    // whether a save of the document writes the asset
+  static bool isPersisted(const Segment*);  // whether packages contain the segment
+  // The folder that two of the segments would share in a package. Empty when each has a folder of its own.
   static std::string sharedFolder(const std::vector<std::string>& segmentNames);
 
 private:

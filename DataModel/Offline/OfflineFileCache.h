@@ -47,12 +47,13 @@ public:
   bool isOrvidaInsider() const { return m_bInsider; }
   void setIsOrvidaInsider(bool is) { setFlag(m_bInsider, L"IsOrvidaInsider", is); }
   std::wstring getFeatureFlagJson() const;
-  // Saves the text at once, unless it is empty. Its encoding in the file hides nothing: it must hold no secret.
+  // Saves the text at once, unless it is empty. Its encoding in the file hides nothing: so it must not contain a
+  // secret.
   void setFeatureFlagJson(const std::wstring&);
   virtual bool isProductRelease() const { return false; }
 
   path xmlDocumentPath() const;
-  void reinitOfflineCache();  // after another user has signed in
+  void reinitOfflineCache();  // call this after another user has signed in
   void saveCurrentOfflineCache();
   void shutdown();
   std::wstring toString() const;
@@ -64,13 +65,13 @@ protected:
   bool canGoOffline(const OnlineStatusController::ResultInfo&) const { return m_status != eOffline; }
   void initFromXMLCache();
   // Removes a file of the cloud cache, its picture and its blobs, except for blobs that another file there needs. When
-  // the file itself can't be removed, the others still go, but the answer is false. A path outside the cache removes
-  // nothing.
+  // the file itself can't be removed, the others are removed all the same, but the result is false. For a path outside
+  // the cache, nothing is removed.
   bool _removeOfflineFile(const path&);
 
 private:
   struct File {
-    bool open(const path& folder, const wchar_t* rootName);  // false when the file is new
+    bool open(const path& folder, const wchar_t* rootName);  // false when there was no such file yet
     bool save(Status&) const;                                // true also when there is nothing to save
     bool hasRoot() const;
     std::unique_ptr<XMLDocument> document;
@@ -86,7 +87,7 @@ private:
   std::atomic<bool> m_bPersonalSite = false;
   std::atomic<bool> m_bTeamHub = false;
   std::atomic<bool> m_bInsider = false;
-  mutable std::mutex m_mutex;  // guards what follows
+  mutable std::mutex m_mutex;  // guards the members below
   path m_cacheDirectory;
   std::string m_flags;  // the feature flags as they are stored
   File m_projectList;

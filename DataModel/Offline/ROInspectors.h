@@ -1,5 +1,6 @@
 #pragma once
-// Why a document is read-only: one inspector for each reason, attached when the document is made.
+// Inspectors tell why a document is read-only. There is one for each reason, and they are attached when the document is
+// made.
 #include "DataModel/Document/ROType.h"
 
 #include <list>
@@ -15,8 +16,8 @@ public:
   virtual ~IROInspector();
   virtual bool isReadOnly() const = 0;
   virtual ROType roType() const = 0;
-  // Makes an inspector look again at what it caches. Callers use refresh(). An inspector overrides one of the two, or
-  // none when it caches nothing.
+  // Makes an inspector update the data that it has cached. Callers use refresh(). An inspector overrides one of the two
+  // functions, or none if it caches nothing.
   virtual void refresh() { update(); }
   virtual void update() {}
 };
@@ -48,7 +49,7 @@ public:
   virtual void registerFactory(IReadOnlyStatusInspectorFactory*);  // not owned
   virtual void unRegisterFactory(IReadOnlyStatusInspectorFactory*);
   virtual ~ROInspectorFactoryManager();
-  // Holds a lock while it calls the factories: they must not register or unregister any.
+  // A lock is held while the factories are called, so they must not register or unregister any factory.
   void createROInspectorsForDocument(Document*);
 
 private:

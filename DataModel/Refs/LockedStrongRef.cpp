@@ -42,15 +42,16 @@ struct AssetLocks {
   std::map<Asset*, AssetLockInfo> infos;
 };
 
-// Whether the calling thread owns the asset's document; if so, it keeps the document. False for a thread that only
-// works for the owner: it runs at the same time, and must delete nothing.
+// Whether the calling thread itself owns the asset's document. Then the thread keeps it while `owned` lives. False for
+// a thread that only works for the owner: since the owner runs at the same time, such a thread must not delete
+// entities.
 bool owns(const Asset* asset, OwnedDocuments& owned) {
   if (!WorksFor::itself()) return false;
   const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr;
   return mgr ? owned.add(mgr) : OS::platformIsUIThread();
 }
 
-// Called with the mutex held, so that nobody closes the asset before its entities are released.
+// The caller must hold the mutex, so that nobody closes the asset before its entities are released.
 void releaseLeftEntitiesLater(Asset* asset) {
   const auto addTask = [asset] {
     Application::get()->tasks().add(LambdaTask::make("Release entities that workers have left", [asset] {
@@ -64,7 +65,7 @@ void releaseLeftEntitiesLater(Asset* asset) {
     addTask();
 }
 
-// Also called with the mutex held. One task releases all entities that have been left by then.
+// The caller must hold the mutex. One task releases all entities that have been left by then.
 void leaveToOwner(AssetLockInfo& info, Asset* asset, StrongRef<Entity> last) {
   info.left.push_back(std::move(last));
   if (info.left.size() == 1) releaseLeftEntitiesLater(asset);
@@ -93,7 +94,7 @@ LockedStrongRefBase& LockedStrongRefBase::operator=(LockedStrongRefBase&& other)
   return *this;
 }
 
-// Releases the target before the lock: a thread that waits for the lock may then close the asset at once.
+// Releases the target before the lock, since a thread that waits for the lock may then close the asset at once.
 void LockedStrongRefBase::unlock() {
   Entity* const entity = m_strongRef.target();
   if (!entity) return;

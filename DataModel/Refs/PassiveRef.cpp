@@ -232,8 +232,8 @@ boost::uuids::uuid PassiveRefBase::assetForOrder() const {
   return m_pSegment ? SegmentImpl::assetForOrder(m_pSegment) : fromString(m_pXSegRef->targetAssetGuid());
 }
 
-// Orders references by what is known of a target before it is loaded. So a set of references keeps its order when their
-// targets are loaded.
+// Orders references by the data that is known before their targets are loaded. So a set of references keeps its order
+// when their targets are loaded.
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
   lhs.settleResolvedDescription();
   rhs.settleResolvedDescription();

@@ -102,8 +102,8 @@ RefCounted* StrongRefBase::resolve() const {
   return m_pTarget;
 }
 
-// The description stays, since the backup may be reading it. The reference takes a count on the target all the same,
-// since the caller may rely on it.
+// The backup may be reading the description, so it stays. But the reference already keeps its target alive, since the
+// caller may rely on that.
 RefCounted* StrongRefBase::resolveBesideBackup() const {
   const std::atomic_ref target(m_pTarget);
   if (RefCounted* const owned = target.load()) return owned;

@@ -72,7 +72,7 @@ public:
   friend bool operator>(const StrongRefBase& a, const StrongRefBase& b) { return b < a; }
 
 protected:
-  struct Adopt {};  // takes over the count that a new object is born with
+  struct Adopt {};  // means that the reference takes over the count with which a new object begins
 
   StrongRefBase() noexcept = default;
   explicit StrongRefBase(const RefCounted* target) : m_pTarget(const_cast<RefCounted*>(target)) { addRef(m_pTarget); }
@@ -110,7 +110,7 @@ private:
     StrongRefTracking::handleTarget(target);
     target->decRef();
   }
-  RefCounted* resolve() const;  // for a pending reference
+  RefCounted* resolve() const;  // finds the target of a pending reference
   RefCounted* resolveAndValidate() const;
   RefCounted* resolveBesideBackup() const;
   static int _order(const StrongRefBase& a, const StrongRefBase& b);
@@ -184,8 +184,8 @@ StrongRef<T> dynamic_cast_StrongRef(const StrongRef<U>& source) {
   return source;
 }
 
-// What factories return. It takes over the count that the new object is born with, so the object dies with it unless
-// somebody has taken a StrongRef.
+// The result of factories. It takes over the count with which a new object begins. So the object is deleted together
+// with it, unless somebody has taken a StrongRef.
 template <class T>
 class StrongRefCreator : public StrongRef<T> {
 public:

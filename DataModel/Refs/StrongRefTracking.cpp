@@ -14,7 +14,7 @@ constinit bool StrongRefTracking::s_bTracking = false;
 namespace {
 struct TrackedTarget {
   long long id;      // -1: any
-  std::string name;  // of the meta type; empty: any
+  std::string name;  // the name of the meta type; empty for any type
 
   // A dying entity can't tell its meta type, so its name is empty and matches any entry with its id.
   bool matches(long long entityId, const std::string& entityName) const {

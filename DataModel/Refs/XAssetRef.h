@@ -38,7 +38,7 @@ public:
   void lastSavedPhysicalChangeGuid(const boost::uuids::uuid& guid) { m_savedPhysicalChangeGuid = guid; }
   void updateSavedTargetPhysicalChangeGuid();
   bool needAudit() const;
-  std::optional<bool> needAuditPhysicalChangeGuid() const;  // no value: the target doesn't tell
+  std::optional<bool> needAuditPhysicalChangeGuid() const;  // empty when the target doesn't tell
 
   std::wstring targetDocumentPath() const;
   std::wstring toString() const;

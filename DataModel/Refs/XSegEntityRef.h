@@ -40,7 +40,7 @@ public:
   void loadTarget(Status& status);
 
   bool isTargetLoaded() const;
-  bool isNull() const;  // it can reach no target
+  bool isNull() const;  // true when the reference can't reach any target
   bool isNotNull() const { return !isNull(); }
   bool isInterDocument() const;
   // Whether the entity may be missing in the loaded segment only because its class is unknown here. Then the reference
@@ -80,7 +80,7 @@ private:
   unsigned int m_targetSegmentId = 0;
   mutable Segment* m_pTargetSegment = nullptr;  // a cache; null until the segment is known
   uint64 m_targetEntityId;
-  Entity* m_pTarget = nullptr;  // takes no count
+  Entity* m_pTarget = nullptr;  // this pointer doesn't keep the target alive
   std::string m_metaTypeId;
   bool m_bResolved = false;
   bool (*m_acceptsTarget)(Entity*) = nullptr;

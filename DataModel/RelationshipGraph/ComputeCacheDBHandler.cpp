@@ -30,14 +30,15 @@ void logFailedUpdate(const std::string& reason) {
   logDatabaseFailure("[XRefBUComputeCache] Failed to update database, SQL Error code: " + reason);
 }
 
-// Deletes a damaged database file. The next write makes a new one, and only spared work is lost.
+// Deletes a damaged database file. The next write makes a new one. Without the lost data, some results are computed
+// again.
 void removeUseless(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
   logDatabaseFailure("[XRefBUComputeCache] The damaged database is removed: " + database.errorMessage());
   boost::filesystem::remove(file);
 }
 
-// Deletes the file after a failed write, since damage shows in many ways. When the file was only locked, or the disk
-// full, the file stays and the answer is false.
+// Deletes the file after a failed write, since there are many signs of damage. If the file was only locked, or the disk
+// full, it stays, and the result is false.
 bool removeIfUseless(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
   const int result = sqlite3_errcode(database.handle());
   if (result == SQLITE_BUSY || result == SQLITE_LOCKED || result == SQLITE_FULL) return false;
@@ -191,7 +192,7 @@ bool ComputeCacheDBHandler::updateDatabase(const std::vector<std::wstring>& hash
   Hashes written;
   try {
     std::optional<Hashes> rows = writeRows(file, hashes, saved);
-    if (!rows) rows = writeRows(file, hashes, saved);  // into a new file
+    if (!rows) rows = writeRows(file, hashes, saved);  // this writes into a new file
     if (rows) written = std::move(*rows);
   } catch (const std::exception& error) {
     logDatabaseException(error);

@@ -21,8 +21,8 @@ public:
   // Starts to load the file on a thread of its own. Hashes that are already in memory keep their flags.
   void readDatabase();
   bool isBUComputeSaved(const std::wstring& hash);
-  // Records that the computed copy is about to be made anew from its original, without results. When the answer is
-  // false, the file could not be written or stayed locked, and may still say that there are results.
+  // Records that the computed copy is about to be made anew from its original, without results. Returns false when the
+  // file could not be written or stayed locked. Then it may still say that there are results.
   [[nodiscard]] bool forgetResults(const std::wstring& hash);
   void reset();  // empties the memory, not the file
   std::wstring toString();
@@ -30,10 +30,11 @@ public:
 private:
   friend class ComputeCacheMgr;
   ComputeCacheDBHandler() = default;
-  void startLoad();  // the caller holds m_loadMutex
+  void startLoad();  // the caller must hold m_loadMutex
   void waitForLoad();
   void _readDatabase(const boost::filesystem::path&);
-  bool updateDatabase(const std::vector<std::wstring>& hashes, bool saved = true);  // false: not all were written
+  // Returns false when some hashes were not written.
+  bool updateDatabase(const std::vector<std::wstring>& hashes, bool saved = true);
 
   std::mutex m_loadMutex;  // guards the two members below; the loader itself never takes it
   std::thread m_loader;

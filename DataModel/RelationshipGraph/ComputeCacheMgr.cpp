@@ -32,10 +32,10 @@
 namespace Qv {
 namespace {
 constexpr const char* threadName = "XRefBUComputeCache: Save";
-constexpr std::size_t copiesAtOnce = 16;  // so many packages wait in memory to be written side by side
+constexpr std::size_t copiesAtOnce = 16;  // this many packages are kept in memory and written side by side
 
 using FileTime = std::filesystem::file_time_type;
-// Later than any other time, so all documents that depend on the file get it, too.
+// A time later than any other, so it also becomes the time of all documents that depend on the file.
 constexpr FileTime neverKept = FileTime::max();
 
 struct Candidate {

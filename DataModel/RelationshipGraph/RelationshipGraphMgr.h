@@ -14,14 +14,15 @@ public:
 
   // Asks the service for a graph. The id is a lineage's or a version's. The parameters are completed in place: they get
   // the default composition if they have none, and the version if the id names one. The graph is listed and announced
-  // unless the parameters say noReadyEvent. When the service has no graph, the answer is empty, and the response never
+  // unless the parameters say noReadyEvent. When the service has no graph, the result is empty, and the response never
   // says success.
   std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> create(const std::string& documentId,
                                                                               RelationshipGraphParams&);
   // The graph of an open document, from its links; it is neither listed nor announced. The last flag has no effect.
   std::shared_ptr<RelationshipGraph> create(Document*, bool followDerived, bool);
 
-  std::vector<std::shared_ptr<RelationshipGraph>> getRelationshipGraphs();  // those still alive, the oldest first
+  // The graphs that still exist, the oldest first.
+  std::vector<std::shared_ptr<RelationshipGraph>> getRelationshipGraphs();
 
 private:
   RelationshipGraphMgr();

@@ -49,7 +49,7 @@ NodeSet nodesThatNeedCompute(const std::shared_ptr<DocumentNode>& root) {
   return needing;
 }
 
-// The targets for which a node with these relationships answers isDeriveDocNode.
+// The targets for which isDeriveDocNode() is true when a node has these relationships.
 NodeSet derivedTargets(const std::vector<std::shared_ptr<GDX::Relationship>>& relationships) {
   NodeSet derived;
   for (auto relationship = relationships.rbegin(); relationship != relationships.rend(); ++relationship)

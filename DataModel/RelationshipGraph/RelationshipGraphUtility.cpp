@@ -36,7 +36,7 @@ std::shared_ptr<RelationshipGraph> RelationshipGraphUtility::findGraph(const std
 
 std::shared_ptr<RelationshipGraph> RelationshipGraphUtility::findGraph(const Document* document) {
   const std::vector<Graph> graphs = RelationshipGraphMgr::get()->getRelationshipGraphs();
-  if (graphs.empty()) return nullptr;  // a quick answer, since every close asks
+  if (graphs.empty()) return nullptr;  // returns early, since every close calls this
   const std::string documentId = getDocIDFromDocumentPtr(document);
   for (const Graph& graph : graphs)
     if (graph->getRootNode()->uniqueId() == documentId) return graph;

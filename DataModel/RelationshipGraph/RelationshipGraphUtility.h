@@ -41,7 +41,7 @@ public:
   static Graph createRGFromJSON(const JSONNode& description);
   // Makes one graph through a chain of lineages, each of which references the next. All lineages but the first are
   // taken at their latest version. The response is the last one of the service that reported no success. When one of
-  // the lineages has no graph, the answer is empty, and the response says eInvalidVersionUrn. Throws when a computed
+  // the lineages has no graph, the result is empty, and the response says eInvalidVersionUrn. Throws when a computed
   // copy cannot be made.
   static std::pair<Graph, OperationResponseInfo> createRGForChainUpdate(const std::queue<std::string>& lineages,
                                                                         bool downloadFiles);
@@ -65,7 +65,7 @@ public:
   static std::string getDocIDFromDocumentPtr(const Document*);
   static std::string getLineageIdFromDocumentPtr(const Document*);
   static std::string getLineageIdFromDocumentNodePtr(const Node&);
-  // If there is neither, a path outside the file cache.
+  // If the link has neither identifier, its path is returned, provided that it leads out of the file cache.
   static std::string getTargetDocIDFromLinkInfo(std::shared_ptr<LinkInfo>);
   static std::string getTargetDocIDFromRelationship(Relationship);
 
@@ -98,9 +98,9 @@ public:
   // milestone.
   static bool isNodeOOD(const Node&);
   static bool isDocNodeOutOfDate(Node, const std::wstring& versionUrn);  // whether the node stands for another version
-  // When a document below the node is out of date, the answer says that rather than the node's own state. The first
-  // form asks the version service, and throws when the metadata manager's version of a local file is no number. The
-  // second compares with another graph.
+  // When a document below the node is out of date, the result tells that, and not the node's own state. The first form
+  // asks the version service, and throws when the metadata manager's version of a local file is no number. The second
+  // compares with another graph.
   static XRefStatus getDocumentOoDStatus(const Node&);
   static XRefStatus getDocumentOoDStatus(const Node&, const Node& other);
   // Counts the nodes that are out of date: this node, and those to which only derived relationships lead.
@@ -126,7 +126,7 @@ public:
   // compute cache has results for it. Derived documents and nodes without a file get none. The relationships get the
   // matching paths.
   static void repairFilePaths(Node);
-  // Does the same for one node, without asking the compute cache, and returns the copy's path.
+  // Does the same for one node, and returns the path of the copy. Here the compute cache isn't asked.
   static std::wstring redirectForReference(const Node&);
   // Gives the node's children the paths of links: each link has the name of the child's relationship. The links don't
   // change.

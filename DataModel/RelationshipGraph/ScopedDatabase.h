@@ -61,7 +61,7 @@ public:
   ScopedStatement prepare(const std::string& sql) { return ScopedStatement(*this, sql); }
   ScopedTransaction beginTransaction() { return ScopedTransaction(*this); }  // it takes the write lock at once
   bool execute(const char* sql);                                             // A failure is logged.
-  // Calls the function again as long as it answers SQLITE_BUSY, and returns its last result. After 5.5 seconds of
+  // Calls the function again as long as it returns SQLITE_BUSY, and returns its last result. After 5.5 seconds of
   // waiting it throws a DatabaseBusyException. All operations here may throw that, except the destructors.
   int runWithRetry(const std::function<int()>& call);
   std::string errorMessage() const;

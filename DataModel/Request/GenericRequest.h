@@ -4,8 +4,8 @@
 #include <functional>
 
 namespace Qv {
-// A request whose edit is a function. When that changes entities of other assets, too, addAsset has to name those: else
-// the next save leaves them out.
+// A request whose edit is a function. When that changes entities of other assets, too, call addAsset() for each of
+// these, since the next save leaves them out otherwise.
 class GenericRequest : public Request {
 public:
   using Body = std::function<void(Status&)>;

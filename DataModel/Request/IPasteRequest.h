@@ -8,13 +8,14 @@ namespace Qv {
 // else it only stores.
 class IPasteRequest : public Request {
 public:
-  enum EParametricPositionAction : std::uint32_t { eDefaultPositionAction = 2 };  // the others are the application's
+  // The application defines the other values.
+  enum EParametricPositionAction : std::uint32_t { eDefaultPositionAction = 2 };
   using PathPairs = std::vector<std::pair<ObjectPath, ObjectPath>>;
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  const std::vector<ObjectPath>& pastePaths() const { return m_pastePaths; }  // what is pasted
-  const ObjectPath& sinkPath() const { return m_sinkPath; }                   // where it goes
+  const std::vector<ObjectPath>& pastePaths() const { return m_pastePaths; }  // the objects that are pasted
+  const ObjectPath& sinkPath() const { return m_sinkPath; }                   // the place into which they are pasted
   // The subclass fills these two.
   std::vector<ObjectPath>& resultPaths() { return m_resultPaths; }
   PathPairs& pasteVsResultComponentPaths() { return m_pasteVsResultComponentPaths; }

@@ -89,7 +89,7 @@ void Request::clearQueuedRequests() {
 
 // ---- steps ----
 
-// Deletes the follow-ups that a failed run has left: the steps queue theirs again, and both would run.
+// Deletes the follow-ups of a failed run. The steps will queue them again, and otherwise both would run.
 void Request::beginRun() {
   const std::vector<Request*> leftOver = std::exchange(m_queuedByRun, {});
   for (Request* const followUp : leftOver) m_queuedRequests.erase(std::ranges::find(m_queuedRequests, followUp));

@@ -12,9 +12,9 @@
 namespace Qv {
 class Asset;
 
-// An edit of one or more assets, to be run by the RequestProcessor. A change of entities marks no asset by itself, and
-// a save writes only marked assets: the request's entries say which assets are marked afterwards, and how. A request
-// can be run several times, and is disposed of with destroy().
+// An edit of one or more assets, to be run by the RequestProcessor. A save writes only marked assets, and a change of
+// entities doesn't mark any. So the request has entries that tell which assets are marked afterwards, and how. A
+// request can be run several times, and is disposed of with destroy().
 class Request : public Object {
 public:
   Request(const Request&) = delete;
@@ -64,7 +64,7 @@ public:
   void isPreview(bool preview) { m_bPreview = preview; }
   bool hasExecutedAtLeastOnce() const { return m_bExecutedAtLeastOnce; }
   void hasExecutedAtLeastOnce(bool executed) { m_bExecutedAtLeastOnce = executed; }
-  bool exceptionThrown() const { return m_bExceptionThrown; }  // by any of the three steps
+  bool exceptionThrown() const { return m_bExceptionThrown; }  // true when any of the three steps has thrown
   void exceptionThrown(bool thrown) { m_bExceptionThrown = thrown; }
   bool preExecuteCalled() const { return m_bPreExecuteCalled; }
   bool executeCalled() const { return m_bExecuteCalled; }
@@ -107,14 +107,14 @@ private:
   void preExecute(Status& status);
   void execute(Status& status);
   void postExecute(Status& status);
-  bool handleCountdowns(Status& status) const;  // true: the check has put an error into the status
-  Request* takeQueuedRequest();                 // the first; null when there is none
+  bool handleCountdowns(Status& status) const;  // returns true when the check has put an error into the status
+  Request* takeQueuedRequest();                 // returns the first follow-up, or null when there is none
 
   std::vector<Entry> m_entries;
   std::list<Request*> m_queuedRequests;
   std::vector<Request*> m_queuedByRun;  // the follow-ups that the steps have queued themselves
   Status m_status;
-  std::shared_ptr<bool> m_pLifeToken;  // made for the first event that is queued
+  std::shared_ptr<bool> m_pLifeToken;  // made when the first event is queued
   bool m_bRunning = false;
   bool m_bPreview = false;
   bool m_bExecutedAtLeastOnce = false;

@@ -67,8 +67,8 @@ bool runGuardedStep(Status& outcome, Step step) {
   return false;
 }
 
-// Adds the outcome to the caller's status. The configuration utilities may have told the user already; the status is
-// then marked as reported.
+// Adds the outcome to the caller's status. If the configuration utilities have informed the user already, the status is
+// marked as reported.
 void mergeOutcome(Status& outcome, Status& status) {
   IConfigRulesUtil* const rules = IConfigRulesUtil::get();
   const bool isHandled = rules->hasViolatedRulesAspects() && rules->handleViolatedRulesAspects(outcome);
@@ -114,7 +114,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   operation.finishedNormally(!request->exceptionThrown());
 }
 
-// Runs the three steps. False when they have taken the request's asset away; then nothing is stored in the request.
+// Runs the three steps. False when they have closed the request's asset. Then nothing is stored in the request.
 bool RequestProcessor::runSteps(Request& request, Status& outcome) {
   request.beginRun();
   bool isExecuted = false, isAssetOpen = true;

@@ -28,19 +28,21 @@ public:
 
 protected:
   Asset* getAsset() const { return m_pAsset; }
-  virtual void onPreExecuteRequest(std::vector<Request*>& /*requests*/) {}  // may change the list, which holds one
-  virtual bool onPreExecutePerRequest(Request* request, Status& status);    // false stops; the base checks the input
+  // May change the list, which contains one request.
+  virtual void onPreExecuteRequest(std::vector<Request*>& /*requests*/) {}
+  // When it returns false, the request isn't run; the base class checks the input.
+  virtual bool onPreExecutePerRequest(Request* request, Status& status);
   virtual void onPostExecutePerRequest(Request*, Status&) {}
-  virtual void onPostExecute(Status& status);  // the base clears warnings, which would otherwise abort the transaction
+  virtual void onPostExecute(Status& status);  // the base class clears warnings, since they would abort the transaction
 
 private:
   void runRequests(Request* request, Status& status);
 
   Asset* const m_pAsset;
-  const std::wstring m_refusal;  // why no transaction can be started, and so no request can run
+  const std::wstring m_refusal;  // the reason why no transaction can be started, and so no request can run
   TransactionUtil::Transactor m_transactor;
-  Status m_status;              // of all requests so far
-  bool m_bInterrupted = false;  // an exception has left execute()
+  Status m_status;              // the status of all requests so far
+  bool m_bInterrupted = false;  // true when an exception has left execute()
   const int m_nExceptionsAtStart = std::uncaught_exceptions();
 };
 }

@@ -33,7 +33,7 @@ struct AutoSaveChain {
   const bool isForced;
   // The dependents still to come; only the auto-save thread uses them.
   std::optional<std::deque<Document*>> dependents = {};
-  std::optional<bool> succeeded = {};                    // set under the task's mutex when the chain ends
+  std::optional<bool> succeeded = {};  // set under the task's mutex when the chain ends
 };
 
 class AutoSaveTask {
@@ -49,7 +49,7 @@ public:
   void wakeUp();
   void sweepAfter(std::chrono::milliseconds delay);  // returns when that sweep is over, or at a stop
   bool force(Document*);
-  bool listChanged();  // has the thread write the list soon; false when there is no thread
+  bool listChanged();            // has the thread write the list soon; false when there is no thread
   void forget(const Document*);  // ends the chain of a document that closes or is gone
   Document* topLevelDocument() const;
   bool isForced() const;
@@ -92,7 +92,7 @@ private:
   const std::unique_ptr<PostponedDocuments> m_pPostponed;
   SteadyClock::time_point m_nextSweep;
   bool m_bSweepDue = false;  // false when only the postponed documents get a second look
-  bool m_bHeldOff = false;  // true when all documents were disabled at the time of a sweep
+  bool m_bHeldOff = false;   // true when all documents were disabled at the time of a sweep
 
   mutable std::mutex m_mutex;  // guards the members below; nobody holds it while events are fired or files used
   std::condition_variable m_changed;

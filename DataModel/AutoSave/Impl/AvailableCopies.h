@@ -35,10 +35,10 @@ private:
   void enter(const AutoSavedFileInfo&);  // the caller must hold m_mutex
   void postRecoverySaveAvailableNotification();
 
-  std::mutex m_reading;               // held by a reader of the list, who takes it before m_mutex
+  std::mutex m_reading;  // held by a reader of the list, who takes it before m_mutex
   // The copies that were compared with their documents' files; only a reader of the list uses them.
   std::set<std::wstring> m_compared;
-  mutable std::mutex m_mutex;         // guards the four below
+  mutable std::mutex m_mutex;  // guards the members below
   AutoSavedFiles m_recoverFiles;
   AutoSavedFiles m_otherInstancesRecoverFiles;
   std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // the paths may be those of records that are gone

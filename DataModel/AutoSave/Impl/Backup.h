@@ -30,9 +30,9 @@ public:
   // that comes to the gate stops it. Otherwise that thread waits for its end.
   void prepare(const std::vector<Document*>& documentsToLend, bool isStoppable);
   void read();
-  bool isCancelled() const;  // true when a change, a save or a close has cancelled the backup
+  bool isCancelled() const;                            // true when a change, a save or a close has cancelled the backup
   bool isHandedOver() const { return m_bHandedOver; }  // true when a worker wanted the document during the reading
-  bool write();  // returns true when the copy is on disk and recorded
+  bool write();                                        // returns true when the copy is on disk and recorded
   // Whether the list must be written at once: because the copy could not be announced, or because it replaces a copy
   // that a killed process has left.
   bool needsList() const { return !m_bAnnounced || !m_superseded.empty(); }

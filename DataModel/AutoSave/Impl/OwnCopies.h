@@ -14,15 +14,15 @@ public:
 
   // Where a backup goes
   struct Place {
-    std::wstring name;  // the file name without ".backup"; empty for a new name
-    std::wstring subFolder;  // the staging folder of a dependent; empty for other documents
+    std::wstring name;                       // the file name without ".backup"; empty for a new name
+    std::wstring subFolder;                  // the staging folder of a dependent; empty for other documents
     std::wstring previous;                   // the last backup of this document object since its last save, or empty
     std::shared_ptr<ContextFolder> context;  // the dependent's place, or the top-level document's own; may be null
     // The file names in the document's own context, each after those that it references.
     std::vector<std::wstring> dependents;
     // Dependents that are new in that context, with their former copies.
     std::vector<std::pair<const Document*, std::wstring>> moved;
-    bool isFirst = false;                                         // the document has no copy yet
+    bool isFirst = false;  // the document has no copy yet
   };
 
   // Only one backup at a time runs between these two calls. If the document is saved or closed meanwhile,
@@ -54,7 +54,7 @@ public:
 private:
   struct Copy {
     std::wstring path;
-    bool isBase = false;  // true when the next backup may take over data from this copy
+    bool isBase = false;    // true when the next backup may take over data from this copy
     std::wstring former{};  // a copy in another place, which stays until the context folder with this copy is complete
   };
   using Contexts = std::vector<std::shared_ptr<ContextFolder>>;
@@ -82,7 +82,7 @@ private:
   std::multimap<std::wstring, std::shared_ptr<ContextFolder>> m_contextsByFileName;
   Document* m_pBackedUp = nullptr;  // the document of the running backup; null when that backup is obsolete
   const Document* m_pBackedUpContext = nullptr;  // the document into whose context folder the backup is written
-  std::wstring m_backedUpFile;  // the file of the document that is being backed up
-  std::wstring m_backup;  // the path of the new copy
+  std::wstring m_backedUpFile;                   // the file of the document that is being backed up
+  std::wstring m_backup;                         // the path of the new copy
 };
 }

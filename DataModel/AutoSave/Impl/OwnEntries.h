@@ -14,7 +14,7 @@ public:
   void put(AutoSavedFileInfo);
   void drop(const std::wstring& recoveryPath);
   void forget(const std::wstring& recoveryPath);  // call this when somebody else removes the entry from the list
-  void touch(const std::wstring& recoveryPath);  // sets the saved time to now
+  void touch(const std::wstring& recoveryPath);   // sets the saved time to now
   bool contains(const std::wstring& recoveryPath) const;
   RecoveryList::IsOwn isOwn() const;
 
@@ -31,7 +31,7 @@ private:
   };
   bool writeListOf(const boost::filesystem::path& folder);
 
-  std::mutex m_writing;  // write() holds it, and takes it before m_mutex
+  std::mutex m_writing;        // write() holds it, and takes it before m_mutex
   mutable std::mutex m_mutex;  // guards the members below; nobody holds it while files are used
   std::map<std::wstring, Entry> m_entries;
   // The keys are folders; a folder without removals has other changes.

@@ -19,7 +19,7 @@ public:
   void add(Document*, bool isHandedOver);
   std::vector<Document*> takeAll();  // call this before a sweep, which looks at all documents
   bool contains(Document* document) const { return m_nextLooks.contains(document); }
-  SteadyTime nextLook() const;  // the latest possible time when there are no documents
+  SteadyTime nextLook() const;          // the latest possible time when there are no documents
   std::vector<Document*> takeRested();  // returns the documents whose rest time is over and at which nobody is at work
 
 private:

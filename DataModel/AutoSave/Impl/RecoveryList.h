@@ -56,7 +56,7 @@ private:
   const boost::filesystem::path m_file;
   XMLDocument m_document;
   AutoSavedFiles m_records;
-  std::map<std::wstring, XMLNode> m_nodes;  // the keys are the paths of the copies
+  std::map<std::wstring, XMLNode> m_nodes;             // the keys are the paths of the copies
   std::map<std::wstring, std::wstring> m_pathsByName;  // the keys are the names of the entries
 };
 }

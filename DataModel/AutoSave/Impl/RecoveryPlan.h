@@ -39,7 +39,7 @@ private:
   void enter(const AutoSavedFileInfo& mainRecord);
   std::vector<std::wstring> filesBelow(const std::wstring& file);
 
-  std::unordered_map<std::wstring, Copy> m_available;  // the keys are the paths of the copies
+  std::unordered_map<std::wstring, Copy> m_available;               // the keys are the paths of the copies
   std::unordered_map<std::wstring, std::wstring> m_copiesBySource;  // the keys are those of the documents' files
   // The keys are the paths of the main copies.
   std::unordered_map<std::wstring, std::vector<std::wstring>> m_inContextFolder;

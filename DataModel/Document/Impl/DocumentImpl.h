@@ -193,7 +193,8 @@ public:
   protected:
     DocumentImpl* const m_pDocument;
   };
-  // Does the same while an asset closes. The last hooks of the asset run when the document doesn't list it any more.
+  // Like Busy, for the time while an asset closes. The last hooks of the asset run when the document doesn't list it
+  // any more.
   class LosingAsset : public Busy {
   public:
     explicit LosingAsset(DocumentImpl* document) : Busy(document) { ++document->m_nLosing; }
@@ -202,8 +203,8 @@ public:
   bool isLosingAsset() const { return m_nLosing != 0; }
   bool isAnyAssetCopied() const { return m_nCopied != 0; }
   void countCopied(int change) { m_nCopied += change; }  // called by the assets
-  // Does the same while a save or a copy reads the document. Another thread that wants to take the document has to
-  // wait.
+  // Like Busy, for the time while a save or a copy reads the document. Another thread that wants to take the document
+  // has to wait.
   class Writing : public Busy {
   public:
     explicit Writing(DocumentImpl* document);

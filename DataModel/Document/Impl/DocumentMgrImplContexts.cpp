@@ -1,7 +1,7 @@
 // Documents that are opened or created for editing in the context of another one, the context document. That is their
 // parent, or the document in whose context the parent itself is edited.
 //
-// Each is saved in a private copy of its file, of which XRefContext.h tells. Promotion means that a document which is
+// Each is saved in a private copy of its file, which XRefContext.h describes. Promotion means that a document which is
 // open already moves to such a copy. DocumentMgr::openForReferenceXA says what an application does with all this.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetSubType.h"
@@ -65,7 +65,7 @@ void enterContext(Document* document, Document* contextDocument) {
 
 // Context numbers
 
-// A new one gets the wanted number if no other has it.
+// A new context gets the wanted number if that is free.
 XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create, int wantedNumber) {
   const ScopedLock lock(m_lock, create ? ScopedLock::eWriter : ScopedLock::eReader);
   if (const auto found = m_contexts.find(document); found != m_contexts.end()) return found->second.get();
@@ -90,7 +90,8 @@ bool DocumentMgrImpl::replaceContextDocument(const Document* oldContext, const D
   const ScopedLock lock(m_lock, ScopedLock::eWriter);
   auto entry = m_contexts.extract(oldContext);
   if (!entry) return false;
-  entry.key() = m_contexts.contains(newContext) ? oldContext : newContext;  // else the old one's close still cleans up
+  // Otherwise, the close of the old document ends its context.
+  entry.key() = m_contexts.contains(newContext) ? oldContext : newContext;
   m_contexts.insert(std::move(entry));
   return true;
 }
@@ -117,7 +118,8 @@ void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
   std::erase_if(m_endedContexts, [](const auto& context) { return !context->isInUse(); });
 }
 
-// Does nothing during a recovery, which itself brings back what was saved in a context, and looks for it where it was.
+// Does nothing during a recovery, which restores work that was saved in contexts itself, and looks for it in its former
+// place.
 void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
   if (AutoSaveController::get()->inFileRecoveryProcess()) return;
   std::map<std::wstring, XRefContext::Originals> folders;
@@ -135,10 +137,10 @@ void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
 // Opening
 
 namespace {
-// The file that a private copy is made from: the one at the path, or its shared copy. A node that names a file in a
-// context keeps to that.
+// The file that a private copy is made from: the one at the path, or its shared copy. If the node names a file in a
+// context, that file is used.
 std::wstring sourceForContext(const std::wstring& path, const Document* parent, DocumentNode* node) {
-  std::wstring source = path;  // a missing file fails under its own name
+  std::wstring source = path;  // if the file is missing, the error names this path
   const std::wstring contextName = DocumentMgr::get()->contextForDoc(contextOfParent(parent), /*create*/ false);
   LinkUtility::redirectFileForReference(path, source, contextName);
   if (!node) return source;
@@ -146,13 +148,14 @@ std::wstring sourceForContext(const std::wstring& path, const Document* parent, 
   return node->xRefFilePath();
 }
 
-// The document of a file that was made in the context, or that was edited there and got another file since.
+// Finds a document that was made in the context, or was edited there and has got another file since.
 Document* documentWithoutCopy(const std::wstring& original, const Document* contextDocument) {
   Document* const document = DocumentMgr::get()->document(original);
   return document && document->contextDocumentForRWOpen() == contextDocument ? document : nullptr;
 }
 
-// Whether it shows changes that its original lacks. Those of a shared copy don't count, since no save writes them.
+// Whether the document shows changes that its original lacks. Changes of a shared copy don't count, since no save
+// writes them.
 bool hasUnpublishedChanges(const Document* document) {
   const XRefContext* const context =
       DocumentMgr::get()->impl()->xRefContext(document->contextDocumentForRWOpen(), /*create*/ false);
@@ -160,8 +163,9 @@ bool hasUnpublishedChanges(const Document* document) {
                                             (context && context->hasUnpublishedWork(document->absolutePath())));
 }
 
-// Whether a new copy of the document would lack changes that it shows, also in its parts. The copy shares no part that
-// is edited in a context, and while references open shared copies, none that was inserted from its own window.
+// Whether the document or its parts show changes that a new copy of the document would lack. A new copy doesn't share
+// parts that are edited in a context. While references open shared copies, it doesn't share parts that were inserted
+// from their own window either.
 bool hasChangesThatCopiesLack(const Document* document) {
   const auto isSharedWithCopies = [](const Document* part) {
     return LinkUtility::filePathOf(part) == LinkUtility::expectedFileForReference(LinkUtility::originalPathOf(part));
@@ -175,7 +179,8 @@ bool hasChangesThatCopiesLack(const Document* document) {
   return std::ranges::any_of(walkFrom(document, partsThatCopiesLack), hasUnpublishedChanges);
 }
 
-// The user may see changes in the parent, or in the shared document of the file, that a new copy of the file lacks.
+// Warns of changes that the user may see in the parent, or in the shared document of the file, but that a new copy of
+// the file lacks.
 void warnOfChangesThatCopiesLack(const std::wstring& original, const Document* parent, const Document* shared,
                                  Status& status) {
   AssetDependencyMgr::Documents shown = AssetDependencyMgr::get().refdDocumentsDirect(parent);
@@ -189,16 +194,16 @@ void warnOfChangesThatCopiesLack(const std::wstring& original, const Document* p
                  (*changed)->displayName()));
 }
 
-// An application may open a window with no more than a lock. Those of edits in place don't count, and none does on a
-// shared copy, since no save writes that.
+// Whether the application may show the document in a window of its own. Any lock may stand for a window, except for the
+// locks of edits in place, and locks on a shared copy, which no save writes.
 bool hasWindowOfItsOwn(const Document* document) {
   const DocumentUse& use = document->impl()->use();
   return use.isInWindow() || (!document->isReadOnlyRefdDoc() && use.ownLocks() > EIPMgr::get().eipLocksOn(document));
 }
 
 // Promotion takes the document away from all who use it, so nobody but the parent may use it. The document must not be
-// the one in whose context the parent is edited, nor have a window of its own: what is saved there belongs into its
-// file.
+// the one in whose context the parent is edited, nor have a window of its own, since a save from there must go to the
+// document's own file.
 bool canBePromotedFor(const Document* parent, const Document* document) {
   if (document == parent || document == parent->contextDocumentForRWOpen() || document->contextDocumentForRWOpen() ||
       hasWindowOfItsOwn(document))
@@ -264,9 +269,10 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   if (copy.empty()) return nullptr;
   if (Document* const edited = document(copy, /*asSpelled*/ true)) return editForParentToo(edited);
 
-  const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // by a document that was closed meanwhile
+  // The document that has saved the copy was closed meanwhile.
+  const bool hasSavedWork = context.wasSavedSinceCopied(copy);
   Document* const shared = hasSavedWork ? nullptr : unlessOutdated(document(source));
-  if (shared && !shared->isOnDisk()) {  // it has got a new path, and its save has failed
+  if (shared && !shared->isOnDisk()) {  // the document has got a new path, but its save there has failed
     status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", shared->displayName()));
     return nullptr;
   }
@@ -321,7 +327,7 @@ bool hasSingleLineOfParents(const Document* document) {
   return parents.size() <= 1;
 }
 
-// Whether an undo may show the document outside the contexts of its parents.
+// Whether an undo may bring the document back into a place outside the contexts of its parents.
 bool mayComeBackElsewhere(const Document* document, const AssetDependencyMgr::Documents& parents) {
   const auto mayShowIt = [&](const Document* other) {
     return other->impl()->use().holds(document) &&
@@ -335,8 +341,8 @@ bool DocumentMgr::canBePromotedForWrite(const Document* document) const {
   return m_pImpl->canBePromotedForWrite(document);
 }
 
-// A parent that is itself shared and can't be edited would show the change in each place where it is used, and so may
-// an undo.
+// If a parent is itself shared and can't be edited, the change would show in each place where that parent is used. An
+// undo may show it in other places too.
 bool DocumentMgrImpl::canBePromotedForWrite(const Document* document) const {
   if (document->impl()->flags().openedFromArchive || IConfigMemberUtil::get()->cannotPromoteForWrite(*document))
     return false;
@@ -369,12 +375,12 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   return true;
 }
 
-// From now on the document stands for a private copy of its file.
+// Makes the document a private copy of its file.
 bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocument, Status& status) {
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
   const std::wstring source = document->absolutePath(), original = LinkUtility::originalPathOf(document);
   const std::wstring copy = context.placeCopy(source, original, status);
-  if (!QV_CHECK(copy != source, "false")) return true;  // it has been there before
+  if (!QV_CHECK(copy != source, "false")) return true;  // the document was in this context already
   if (copy.empty() || !QV_CHECK(!this->document(copy, /*asSpelled*/ true)) ||
       !context.copy(source, copy, original, status))
     return false;
@@ -382,8 +388,8 @@ bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocum
   const Irrevocable irrevocable;
   enterContext(document, contextDocument);
   catchAndAlert([&] { document->impl()->updatePaths(original, copy, /*dirtying*/ false); });
-  // Its present backup would be recovered in the place of the original, so it needs a new one. So do the documents
-  // below it, whose backups lie beside it.
+  // A recovery would put the document's present backup in the place of the original. So the document needs a new
+  // backup, and so do the documents below it, whose backups lie beside its own.
   for (Document* const below : walkLinks(document))
     if (!AutoSaveController::get()->getAutoSavedFile(below).empty()) below->impl()->markNeedsAutoSave();
   return true;
@@ -428,11 +434,11 @@ struct RecoveredPart {
   std::wstring original;
 };
 
-// A configured design that was edited together with one of its members. Only the member's backup links them.
+// A configured design that was edited together with one of its members. Only the backup of the member has a link to it.
 struct EditedFactory {
-  Document* document;  // null: it had no changes, and so no backup
+  Document* document;  // null when the design had no changes, and so no backup
   std::wstring original;
-  Document* parent;  // of the member
+  Document* parent;  // the parent of the member
 };
 
 // Takes the factories from the links of the member, which doesn't reference them.

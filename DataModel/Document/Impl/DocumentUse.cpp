@@ -23,7 +23,7 @@
 
 namespace Qv {
 namespace {
-// The document and all below it.
+// Returns the document and all documents below it.
 std::vector<Document*> referencedFrom(Document* root) {
   return walkDocuments(root, [](const Document* document) {
     std::vector<Document*> below;
@@ -33,7 +33,8 @@ std::vector<Document*> referencedFrom(Document* root) {
   });
 }
 
-// What leads to the document, but for assets that are deleted or undone.
+// The documents that reference the document, and its context document. References of deleted or undone assets don't
+// count.
 std::vector<const Document*> usersOf(const Document* document) {
   std::vector<const Document*> users;
   if (const Document* const context = document->contextDocumentForRWOpen()) users.push_back(context);
@@ -43,8 +44,8 @@ std::vector<const Document*> usersOf(const Document* document) {
   return users;
 }
 
-// The documents whose last lock goes during a close. They close after it, since a chain of references may be longer
-// than the stack is deep.
+// Collects the documents that lose their last lock during a close. They are closed afterwards, since a recursion along
+// a long chain of references would overflow the stack.
 class ReleasedDocuments {
 public:
   ReleasedDocuments() { s_pCurrent = this; }
@@ -62,7 +63,8 @@ void giveUpChanges(Document* document) {
   impl->clearNeedsAutoSave();
 }
 
-// Whether another thread has the document or one that references it. Then its references may change at any moment.
+// Whether another thread has the document, or a document that references it. Then the references to the document may
+// change at any moment.
 bool isInUseByOtherThread(const Document* document) {
   return Occupation::isWithOtherThread(document) ||
          std::ranges::any_of(AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false),
@@ -72,7 +74,7 @@ bool isInUseByOtherThread(const Document* document) {
 
 // Locks
 
-// Any thread may release a lock, but only the UI thread closes documents, and then as soon as the last lock is gone.
+// Any thread may release a lock, but only the UI thread closes the document.
 void DocumentUse::releaseLock(bool closing, bool atOnce) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
   const unsigned id = m_pDocument->sessionWideID();
@@ -125,7 +127,7 @@ void DocumentUse::closeReleased() {
 bool DocumentUse::close() {
   if (ReleasedDocuments::s_pCurrent) return m_pDocument->impl()->closeAlone();
   ReleasedDocuments released;
-  const bool closed = m_pDocument->impl()->closeAlone();  // this object may be gone
+  const bool closed = m_pDocument->impl()->closeAlone();  // this object may be deleted now
   for (std::size_t i = 0; i < released.m_sessionWideIds.size(); ++i)
     if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(released.m_sessionWideIds[i]))
       document->impl()->use().closeReleased();
@@ -142,7 +144,7 @@ void DocumentUse::cancelClose() {
 }
 
 void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
-  std::map<DocumentUse*, bool> others;  // with whether they were to close anyway
+  std::map<DocumentUse*, bool> others;  // the values tell whether the documents were to close anyway
   const std::set<const Document*> given(documents.begin(), documents.end());
   for (const Document* const document : documents)
     for (const Asset* const asset : document->impl()->collectAllAssets())
@@ -161,7 +163,8 @@ void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
 
 // Windows
 
-// A document without any lock belongs to whoever has opened it, unless it is a copy that nothing references yet.
+// A document without any lock counts as shown, since somebody has opened it. A copy that nothing references yet
+// doesn't.
 bool DocumentUse::isShown() const {
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{m_pDocument};
@@ -179,20 +182,21 @@ bool DocumentUse::isShown() const {
   return false;
 }
 
-// A close that waits for the next tasks, or until no undo needs the document, isn't wanted any more.
+// Cancels a close that waits for the next tasks, or until no undo needs the document.
 void DocumentUse::enterWindow() {
   if (m_nLockCount == 0 || !isShown()) m_bCloseHeldBack = false;
   m_bInWindow = true;
 }
 
-// True only when it has an effect: an application may go on closing until no document returns true.
+// Returns true only when this changes something, since an application may close its documents until none returns true.
 bool DocumentUse::leaveToHistory() {
   if (m_nLockCount == 0 || !Occupation::refusal(Occupation::eClose, m_pDocument).empty()) return false;
   const bool wasInWindow = m_bInWindow.exchange(false);
   if (isShown() || !holdBackClose()) return false;
   if (AutoSaveController::get()->remoteTermination()) return wasInWindow;  // nobody has asked the user
   std::vector<Document*> givenUp;
-  std::list<DocumentImpl::Busy> busy;  // who hears that a backup is deleted may close what holds them
+  // A receiver that hears of a deleted backup may close the documents that hold these open.
+  std::list<DocumentImpl::Busy> busy;
   for (Document* const document : referencedFrom(m_pDocument))
     if (document->isDirty(/*askAdapters*/ false) && !document->impl()->use().isShown()) {
       givenUp.push_back(document);
@@ -202,8 +206,8 @@ bool DocumentUse::leaveToHistory() {
   return wasInWindow || !givenUp.empty();
 }
 
-// It or a document below it has stepped aside, or differs from its file. Those with unsaved changes don't count, nor
-// those that are shown: an open would use them again.
+// Whether the document or one below it has stepped aside or differs from its file. Documents with unsaved changes don't
+// count, nor do documents that are shown: an open would use them again.
 bool DocumentUse::isOutdated() const {
   return !isShown() && std::ranges::any_of(referencedFrom(m_pDocument), [](const Document* document) {
     if (document->impl()->use().m_bSteppedAside) return true;
@@ -253,10 +257,10 @@ void DocumentUse::releaseHeldDocuments() {
     if (forgetHeld(held)) held->impl()->use().releaseLock(/*closing*/ !held->impl()->use().isInWindow());
 }
 
-// Follows references and holds down from this document, and ends each hold on one that leads to the user. A document
-// stays open as a whole, so it doesn't matter which of its assets leads on.
+// Follows the references and holds from this document downwards, and ends each hold on a document that leads to the
+// user. Only whole documents count here, since a document stays open with all its assets.
 void DocumentUse::endHoldsOn(const Document* user) {
-  if (user->lockCount() == 0) return;  // nobody holds a document that is being opened
+  if (user->lockCount() == 0) return;  // a document that is being opened has no locks yet, so nobody holds it
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
   const std::vector<const Document*> above = walkFrom(user, [&](const Document* document) {
     const AssetDependencyMgr::Documents users = dependencies.reffingDocuments(document, /*all*/ false);

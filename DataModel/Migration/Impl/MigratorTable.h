@@ -18,7 +18,7 @@ class Status;
 
 class MigratorTable {
 public:
-  using Create = std::function<Migrator*(const std::string& name)>;  // null: the name is not registered
+  using Create = std::function<Migrator*(const std::string& name)>;  // returns null for a name that isn't registered
 
   // Makes the migrators that the stored data has not been through yet. Migrators with the number 0 are made whenever
   // the number of any module has risen, or when `isMigrating`.
@@ -37,7 +37,7 @@ public:
   MigratorTable(const MigratorTable&) = delete;
   MigratorTable& operator=(const MigratorTable&) = delete;
 
-  // Finds the migrator, or makes it, and it is then due if `runsWhenAsked`. Null when its class is not registered. Any
+  // Finds the migrator, or makes it. With `runsWhenAsked`, it will then run. Null when its class is not registered. Any
   // loading thread may call this.
   Migrator* migrator(const std::string& name, bool runsWhenAsked);
   bool isDeclared(const std::string& name) const { return find(name) != 0; }

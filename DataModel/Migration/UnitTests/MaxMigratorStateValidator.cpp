@@ -24,7 +24,7 @@ void appendType(XMLNode list, const char* element, const std::string& identifier
   for (const auto& [module, number] : numbers) node[ToIString(xmlName(module))] = number;
 }
 
-// These describe the first difference, or answer an empty text when there is none.
+// These describe the first difference, or return an empty text when there is none.
 std::wstring differenceOfNumbers(const XMLNode& baseline, const XMLNode& result, const std::wstring& kind,
                                  const std::wstring& identifier) {
   std::set<std::wstring> modules;

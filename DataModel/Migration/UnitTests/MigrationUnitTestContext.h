@@ -56,7 +56,7 @@ private:
 // Notes the migrated documents that are about to be saved.
 class MigrationDebugDocMgmtHandler : public IDocMgmtHandler {
 public:
-  // False: the other handlers decide.
+  // With false, the other handlers decide.
   explicit MigrationDebugDocMgmtHandler(bool allowSaving) : m_bAllowSaving(allowSaving) {}
   const std::vector<std::wstring>& migratedFilesPaths() const { return m_migratedFilesPaths; }
 

@@ -23,7 +23,8 @@ private:
     Document* document;
     std::shared_ptr<DocumentNode> node;
     std::string childTime;
-    std::vector<std::shared_ptr<LinkInfo>> linksToGo;  // taken from the end
+    // The links that are still to be walked; the next one is at the end.
+    std::vector<std::shared_ptr<LinkInfo>> linksToGo;
   };
 
   void enter(Document*, const std::shared_ptr<DocumentNode>&, const std::string& childTime);
@@ -33,7 +34,7 @@ private:
   FileCacheFolder m_fileCache;
   std::vector<Level> m_levels;
   std::unordered_set<const Document*> m_documentsInWalk;
-  std::unordered_map<std::string, std::shared_ptr<DocumentNode>> m_nodes;  // by id and resolution time
+  std::unordered_map<std::string, std::shared_ptr<DocumentNode>> m_nodes;  // the keys are the ids and resolution times
   std::unordered_map<const DocumentNode*, Document*> m_documents;
 };
 }

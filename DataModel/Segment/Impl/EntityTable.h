@@ -13,10 +13,10 @@
 #include <vector>
 
 namespace Qv {
-// Finds the entities of a segment by id. Ids are dense from 0, so each is a place in pages of pointers. Any thread
-// reads these without a lock, and never looks at an entity itself, which its own thread may be deleting. Changes need
-// the segment's lock, except while several threads read a stream (see share). Entities with ids far beyond those that
-// the segment itself gives away lie in a map.
+// Finds the entities of a segment by id. Ids are numbers without large gaps, so each id is a place in pages of
+// pointers. Any thread may read these without a lock. The table never looks at the entities themselves, since their own
+// thread may be deleting them. Changes need the segment's lock, except while several threads read a stream (see share).
+// Entities with ids far beyond those that the segment itself gives away lie in a map.
 class EntityTable {
 public:
   EntityTable() = default;
@@ -34,12 +34,12 @@ public:
   }
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
-  bool enter(Entity* entity);  // false: the id is taken
+  bool enter(Entity* entity);  // returns false when the id is taken
   // Between these two calls, several threads enter entities. They need no lock once the page of the id is there.
   void share();
   void endSharing();
   bool isShared(uint64 id) const { return m_bShared && id < firstFarId && page(id / pageSize); }
-  bool remove(Entity* entity);  // false: the entity wasn't there
+  bool remove(Entity* entity);  // returns false when the table doesn't have the entity
   template <class Function>
   void forEach(Function&& function) const;  // by ascending id
 

@@ -12,10 +12,11 @@ class EntityMetaType;
 
 struct MetaTypeRecord {
   const UniqueString* identifier = nullptr;
-  const UniqueString* baseIdentifier = nullptr;  // null: no base
+  const UniqueString* baseIdentifier = nullptr;  // null when there is no base class
   std::uint32_t version = 0;
   std::string addInIdentifier;
-  std::vector<uint64> entityIds;             // of exactly this class, ascending
-  EntityMetaType* entityMetaType = nullptr;  // while a bulk stream is read: null for an unknown class or a value type
+  std::vector<uint64> entityIds;  // the entities of exactly this class, by ascending id
+  // Set while a bulk stream is read; null for an unknown class or a value type.
+  EntityMetaType* entityMetaType = nullptr;
 };
 }

@@ -36,7 +36,7 @@ namespace Qv {
 namespace {
 constexpr const wchar_t* noStream = L"Initializing segment meta stream failed!";
 
-// Reads a value. Throws at the end of the stream: reading on would fill the segment with zeros.
+// Reads a value. Throws at the end of the stream, since the segment would get zeros otherwise.
 template <class T>
 T get(const IBinaryReadStream* stream) {
   T value{};
@@ -167,11 +167,13 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
     m_segment.loadHighestId(nextId);
   } else if (const SegmentImpl::Positions& positions = m_segment.entityPositions(); !positions.empty()) {
     m_segment.updatePersistedHighestId(positions.back().first + 1);
-    // A reference may be read before its target. It would become null if the target's id had never been given away.
+    // A reference may be read before its target. If the target's id had never been given away, the reference would
+    // become null.
     m_segment._resetNextAvailableId(positions.back().first);
   }
   if (version >= 5) m_segment.xSegRefTable().load(m_pReadStream);
-  m_segment.clearPersistedMaxMigratorNumbers();  // the data has seen no migrator of a module that the file doesn't name
+  // If the file doesn't name a module, the data has been through none of its migrators.
+  m_segment.clearPersistedMaxMigratorNumbers();
   if (version >= 8) readMigratorNumbers();
 }
 

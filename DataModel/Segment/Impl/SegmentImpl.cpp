@@ -27,7 +27,7 @@ struct SegmentImpl::Registry {
   LockWord lock;
   std::deque<Segment> facades;  // never freed: references may ask a segment that closed long ago whether it lives
   std::vector<Segment*> standalone;
-  std::map<std::string, Segment*> standaloneByName;  // the first of each name
+  std::map<std::string, Segment*> standaloneByName;  // the first segment of each name
   unsigned int nextStandaloneId = 0;
 
   Segment* newFacade() {
@@ -85,12 +85,12 @@ void SegmentImpl::enterAsset() {
   m_handle = TextCommandsContext::get()->registerPointer(UniqueString::find("segment", true), m_pInterface);
 }
 
-// Whether a save could store the segment in a folder of its own. Segments can't be renamed, so one that shares a folder
-// could never be saved.
+// Whether a save could store the segment in a folder of its own. A segment that shares its folder could never be saved,
+// since segments can't be renamed.
 static bool canBeStored(const Asset* asset, const std::string& name, const SegmentType* type) {
   if (type->transient()) return true;
   std::vector<std::string> names;
-  bool hasSimilar = false;  // mostly there is no similar name, and nothing to compare
+  bool hasSimilar = false;  // most segments have no similar name, so there is nothing to compare
   for (unsigned i = 0; i < asset->segments(); ++i) {
     const std::string& other = asset->segment(i)->userName();
     if (asset->segment(i)->isTransient() || !(other.starts_with(name) || name.starts_with(other))) continue;
@@ -139,7 +139,7 @@ Segment* SegmentImpl::initializedByAddIn(SegmentImpl* segment) {
   AddIn* const addIn =
       SegmentType::isTempSegmentType(type.velkornType()) ? nullptr : AddInMgr::get()->addIn(type.addIn());
   if (!addIn) return interface;
-  Status status;  // not looked at: failures of the add-in don't concern the segment
+  Status status;  // ignored, since failures of the add-in don't concern the segment
   if (!addIn->serverAddInInterface()) addIn->loadInterface(status, true);
   Object* const object = addIn->addInInterface();
   if (void* const p = object ? object->queryInterface(IAddInInitializeSegment::interfaceId()) : nullptr)
@@ -256,13 +256,13 @@ void SegmentImpl::_resetNextAvailableId(uint64 id) {
   uint64 next = getHighestId();
   if (id < next) return;
   passAutoSaveGate();
-  // Once an existing segment is loaded, it has given away its ids already, and nothing may raise the counter like this.
+  // An existing segment that is loaded has given away its ids already, so its counter may not be raised in this way.
   QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || persistedVersion() < 2);
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
 }
 
-// The next new entity gets the id above the stored counter. The stored id itself is passed over: a program that went on
-// working after that save, without a load, has given it to an entity.
+// The next new entity gets the id after the stored counter. The stored id itself isn't used: if the program went on
+// working after that save, it has given this id to an entity.
 void SegmentImpl::loadHighestId(uint64 id) {
   updatePersistedHighestId(id);
   if (id < getHighestId()) return;
@@ -278,7 +278,7 @@ uint64 SegmentImpl::highestIdToSave() const {
 }
 
 void SegmentImpl::await(uint64 id) {
-  // A larger id comes from a damaged reference, and must not use up the ids.
+  // A larger id must come from a damaged reference. It must not use up the ids.
   constexpr uint64 mostNewEntities = 1 << 28;
   const uint64 stored = persistedHighestId();
   if (id >= stored && id - stored < mostNewEntities && !wasGivenAway(id)) m_endOfAwaitedIds.raiseTo(id + 1);

@@ -93,8 +93,8 @@ public:
   void beforeChange() const;
 
   // Entities
-  void _add(Entity* entity);                   // a new entity, which has taken its id already
-  void _addAndResetHighestId(Entity* entity);  // an entity with a given id; the next id is above it
+  void _add(Entity* entity);                   // adds a new entity, which already has its id
+  void _addAndResetHighestId(Entity* entity);  // adds an entity with a given id; the next id is the one after it
   void _remove(Entity* entity);
   class ParallelEntering {  // the scope in which several threads make stored entities
   public:
@@ -106,7 +106,7 @@ public:
   private:
     EntityTable& m_entities;
   };
-  Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
+  Entity* _entity(uint64 id) const { return m_entities.find(id); }  // needs no lock
   // Calls `use` with the entity, or with null. No other thread can free the entity meanwhile, and `use` must not make
   // or release entities.
   void withEntity(uint64 id, const std::function<void(Entity*)>& use) const;
@@ -129,7 +129,7 @@ public:
   // Another document may have been saved with a later version of this segment's file. Then it may name entities that
   // this version has never had. Their ids are awaited: no new entity gets such an id, and references to them stay as
   // they are stored.
-  void await(uint64 id);  // an id that a file names; no effect if it was given away
+  void await(uint64 id);  // notes an id that a file names; does nothing if the id was given away
   bool isAwaited(uint64 id) const;
   bool awaitsAny() const { return m_endOfAwaitedIds.get() != 0; }
   void loadHighestId(uint64 id);
@@ -146,11 +146,12 @@ public:
   unsigned int rootEntities() const;
   void rootEntities(std::vector<StrongRef<Entity>>& entities) const;
   void rootEntityIds(std::vector<std::string>& names) const;
-  std::vector<std::string> rootNames(const Entity* entity) const;  // in byte order
-  std::vector<std::string> takeRootNames(Entity* entity);          // the entity is no root afterwards
+  std::vector<std::string> rootNames(const Entity* entity) const;  // the names are in byte order
+  std::vector<std::string> takeRootNames(Entity* entity);  // removes the names, so the entity is no root afterwards
   void giveRootNames(Entity* entity, const std::vector<std::string>& names);
-  std::string firstRootName(const Entity* entity) const;  // in byte order; empty: no root
-  std::vector<uint64> rootIds() const;                    // ascending
+  // The first name in byte order; empty when the entity is no root.
+  std::string firstRootName(const Entity* entity) const;
+  std::vector<uint64> rootIds() const;  // ascending
 
   // Stored meta types. The record at position p has the index 256 + p.
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
@@ -163,10 +164,11 @@ public:
   }
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_stored.metaTypes; }
-  void findEntityMetaTypes();  // for the records; call it before a bulk stream is read
-  // Older versions of types than the present ones; known after findEntityMetaTypes.
+  void findEntityMetaTypes();  // finds the classes of the records; call this before a bulk stream is read
+  // Whether the segment stores an older version of a class. This is known after findEntityMetaTypes().
   bool storesOlderTypes() const { return m_stored.hasOlderTypes; }
-  static MetaType* findStoredType(const MetaTypeRecord& record);  // loads its add-in if need be; null: unknown
+  // Loads the add-in of the type if necessary; null for an unknown type.
+  static MetaType* findStoredType(const MetaTypeRecord& record);
   bool storesMetaType(const std::string& identifier) const;
   UnknownTypes& unknownTypes() { return m_unknownTypes; }
   std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
@@ -215,7 +217,7 @@ public:
   void prepareSegmentMigrators();
   SegmentMigrator* segmentMigrator(const std::string& name);
   void segmentMigrateIfNeed(Status& status);
-  // Call it when the whole load has succeeded; sets the marks and numbers, and returns whether data was migrated.
+  // Call this when the whole load has succeeded. It sets the marks and numbers, and returns whether data was migrated.
   bool acceptMigration();
   void clearSegmentMigrators();
   MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
@@ -230,7 +232,7 @@ public:
     uint64 targetId;
     bool (*acceptsTarget)(Entity*);
   };
-  void addUncheckedRef(UncheckedRef ref);  // on any thread
+  void addUncheckedRef(UncheckedRef ref);  // any thread may call this
   std::vector<UncheckedRef> takeUncheckedRefs();
 
   // References into other segments that the last save of the document has written.
@@ -242,10 +244,10 @@ public:
     bool isStrong;
     bool isNull;  // true when the reference was written as null, since its target would not be found
   };
-  void addWrittenForeignRef(const ForeignRef& ref);  // on any thread
+  void addWrittenForeignRef(const ForeignRef& ref);  // any thread may call this
   std::vector<ForeignRef> takeWrittenForeignRefs() { return std::exchange(m_writtenForeignRefs, {}); }
   // The guids of the assets for which such references wait, since their documents are not open.
-  void addAwaitedAsset(const std::wstring& guid);  // on any thread
+  void addAwaitedAsset(const std::wstring& guid);  // any thread may call this
   std::set<std::wstring> takeAwaitedAssets() { return std::exchange(m_awaitedAssets, {}); }
   bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
 
@@ -257,31 +259,34 @@ public:
   // These read and write files outside the package, and keep what the segment knows of its own streams. loadFromFile
   // reads a file that was saved with a SegmentTestor. The segment must have no entities, and has none after a failure.
   void loadFromFile(const std::wstring& path, bool withEntities, Status& status);
-  void saveToSimpleFile(const std::wstring& path, bool binary, bool append, Status& status);  // both streams in a row
+  // Writes both streams into one file.
+  void saveToSimpleFile(const std::wstring& path, bool binary, bool append, Status& status);
   bool isBinary() const;
-  bool isStoredInBinary();  // the form of the stored streams, whichever the next save writes
+  bool isStoredInBinary();  // tells the form of the stored streams, even if the next save will write the other one
   void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }
   // The folder of both streams
   const ZipFolder* storedFolder();  // the folder from which the streams are read; null when nothing is stored
   ZipFolder* streamFolder();  // the folder to which the streams are written; null, after an alert, when there is none
 
   // Closing
-  void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities
-  void releaseEntities();  // lets go of roots and held entities; then nothing counts as loaded any more
-  static void releaseEntities(const std::vector<Segment*>& segments);  // also entities that only hold each other
+  void holdEntity(const StrongRef<Entity>& entity);  // keeps the entity alive until releaseEntities()
+  void releaseEntities();  // releases the roots and the held entities; from then on, nothing counts as loaded
+  // Also releases entities that are held only by each other.
+  static void releaseEntities(const std::vector<Segment*>& segments);
   bool close();
-  bool discard();  // closes a segment that no other asset has seen yet
+  bool discard();  // closes a segment that isn't known outside its asset yet
 
 private:
   struct Registry;
   static Registry& registry();
   SegmentImpl(Asset* asset, const std::string& name, SegmentType* type);
   ~SegmentImpl();
-  // While a backup writes, m_stored is the backup's own. So whoever needs the segment's passes the gate first.
+  // While a backup reads the segment, m_stored has the data of the backup. So call this before you use the segment's
+  // own data.
   void passAutoSaveGate() const {
     if (AutoSaveGate::isAnythingLent() && m_pAsset) AutoSaveGate::pass(m_pInterface->document());
   }
-  void enterAsset();  // the last steps of every construction
+  void enterAsset();  // does the last steps of each construction
   bool wasGivenAway(uint64 id) const;
   void passOverAwaitedIds();
   static Segment* initializedByAddIn(SegmentImpl* segment);
@@ -290,7 +295,7 @@ private:
   static void recordRootChange(Entity* entity);
   StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these two take no lock
   StrongRef<Entity> eraseRoot(Roots::iterator root);
-  unsigned int addMetaTypeWithBases(MetaType* metaType);  // the index of the type
+  unsigned int addMetaTypeWithBases(MetaType* metaType);  // returns the index of the type
   static void setPosition(Positions& positions, uint64 id, uint64 position);
   class ExchangedStored;
   void saveBinary(Status& status);
