@@ -37,7 +37,7 @@ class Segment {
 public:
   // ---- Creation and end ----
   // Adds an empty segment to the asset. Without a name it takes the identifier of its type; names may repeat. The
-  // answer is null, with an alert, when there is no type, when the asset's type has no segment type of that kind, or
+  // result is null, with an alert, when there is no type, when the asset's type has no segment type of that kind, or
   // when the segment would share its folder in the file with another one, as "A1" does with the eleventh "A". The flag
   // has no effect: the type tells whether the segment is transient.
   static Segment* create(Asset* asset, const std::string& name, SegmentType* type, bool = false);
@@ -120,14 +120,15 @@ public:
   // ---- Migration (Migration/Migrator.h tells the order of its steps) ----
   bool isMigrating() const;
   void markMigrating();
-  // Any thread may ask for a migrator while the segment loads, and asking makes it run. The answer is null when no
+  // Any thread may ask for a migrator while the segment loads, and asking makes it run. The result is null when no
   // class is registered under the name, and null with an alert when the segment's type doesn't declare it.
   SegmentMigrator* segmentMigrator(const std::string& name);
-  void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);  // takes the helper
+  // Takes ownership of the helper.
+  void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);
   void unregisterMigrationHelper(void* instance, MetaType* metaType);
   MigrationStateValidator* getMigrationStateValidator() const;  // null except while its migrators run
-  // These two answer for a class what the stored segment says of it. When the segment doesn't name the class, they
-  // answer what holds now.
+  // These two return what the stored segment says of the class. If it doesn't name the class, they return the present
+  // values.
   std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
 

@@ -22,7 +22,7 @@ public:
        const TqGePoint3d& top, const std::vector<double>& segmentHeights);
   virtual ~Hole() = default;
 
-  const std::set<ObjectPath>& getFaces() const { return m_faces; }  // by which a HoleGroup finds the hole
+  const std::set<ObjectPath>& getFaces() const { return m_faces; }  // a HoleGroup finds the hole by these faces
   void setFaces(const std::set<ObjectPath>& faces) { m_faces = faces; }
   const std::vector<ObjectPath>& getSortedAllFaces() const { return m_sortedAllFaces; }
   void setSortedAllFaces(const std::vector<ObjectPath>& faces) { m_sortedAllFaces = faces; }

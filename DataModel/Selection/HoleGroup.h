@@ -19,9 +19,9 @@ public:
                        const std::vector<TqGePoint3d>& tops, const std::vector<double>& segmentHeights);
   bool contains(const ObjectPath& face) const { return matchingFaces(face) != nullptr; }
   // Finds all faces of the group. In the type eByPosition, these are only the faces at the same position in their
-  // holes. When the answer is false, the set stays as it was.
+  // holes. When it returns false, the set stays as it was.
   bool getAllMatchingHoles(const ObjectPath& face, std::set<ObjectPath>& matching) const;
-  std::optional<Hole> getHole(const ObjectPath& face) const;  // the first that has the face
+  std::optional<Hole> getHole(const ObjectPath& face) const;  // the first hole that has the face
   const std::vector<Hole>& getAllHoles() const { return m_holes; }
 
   bool isKnownType() const { return m_type <= Hole::eLastKnownType; }
@@ -39,8 +39,8 @@ private:
   void addPositions(const std::vector<std::vector<ObjectPath>>& holeFaces);
   const std::set<ObjectPath>* matchingFaces(const ObjectPath& face) const;
 
-  std::set<ObjectPath> m_faces;                         // of the known types
-  std::vector<std::set<ObjectPath>> m_facesByPosition;  // of eByPosition
+  std::set<ObjectPath> m_faces;                         // the faces of holes of the known kinds
+  std::vector<std::set<ObjectPath>> m_facesByPosition;  // the faces of holes of the kind eByPosition
   std::vector<Hole> m_holes;
   std::map<ObjectPath, std::size_t> m_firstHoleOfFace;
   bool m_bThreaded = false;

@@ -13,13 +13,13 @@ public:
 
   bool delayedMorphing() const { return m_bDelayedMorphing; }
   // Morphs the selection. The morphed selection may be attached to another selection, which then replaces the given one
-  // and is the answer. Null when it is attached to the given one itself, perhaps by an earlier call.
+  // and is returned. Null when it is attached to the given one itself, perhaps by an earlier call.
   StrongRef<Selection> morph(const StrongRef<Selection>& selection, Status& status);
   // Nothing happens unless this morpher has morphed the selection.
   void deMorph(const StrongRef<Selection>& selection, Status& status);
 
 protected:
-  // May answer a selection that replaces the given one.
+  // May return a selection that replaces the given one.
   virtual StrongRef<Selection> onMorph(const StrongRef<Selection>& selection, StrongRef<Selection>& morphed,
                                        Status& status) = 0;
   virtual void onDeMorph(const StrongRef<Selection>& morphed, Status& status) = 0;

@@ -164,7 +164,7 @@ private:
   ObjectPath m_logicalPath;
   // The selection's entries in the SelectionIndex, one for each object that it names.
   std::vector<SelectionLink> m_links;
-  // The documents of the entities; a worker may end one of these at any moment.
+  // The documents of the selected entities. A worker that owns one of them may end its entities at any moment.
   std::vector<std::shared_ptr<Ownership>> m_documents;
   mutable std::unique_ptr<std::array<Hit, 2>> m_pHits;  // made at their first use
   SelectionSessionBase* m_pSelectionSession = nullptr;

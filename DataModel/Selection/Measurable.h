@@ -15,7 +15,7 @@ public:
   using MeasureResult = MeasureMgr::MeasureResult;
 
   virtual ~Measurable() = 0;
-  // By default, the functions with a mode call those without one, and those answer false.
+  // By default, the functions with a mode call those without one, and those return false.
   virtual bool canMeasure(const Measurable* other, EMeasureType type, EMeasureMode mode) const;
   virtual bool canMeasure(EMeasureType type, EMeasureMode mode) const;
   virtual bool canMeasure(const Measurable* other, EMeasureType type) const;
@@ -52,7 +52,7 @@ private:
   TqGeMatrix3d m_transform;
 };
 
-// Further interfaces that a measurable may have. Its queryInterface answers them.
+// Further interfaces that a measurable may have. Its queryInterface returns them.
 
 class IMeasurablePoint {
 public:

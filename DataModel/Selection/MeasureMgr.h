@@ -37,7 +37,7 @@ public:
 
   static MeasureMgr* get();
 
-  // Measuring. The answer is false when a selection is null or invalid or has no measurable, and when no measurable
+  // Measuring. The result is false when a selection is null or invalid or has no measurable, and when no measurable
   // supports the measurement. When the first of two selections can't measure, the second does. Then the result's first
   // point lies on the second selection.
   bool measure(const StrongRef<LogicalSelection>& selection, EMeasureType type, MeasureResult& result,

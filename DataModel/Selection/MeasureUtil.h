@@ -6,8 +6,8 @@ namespace Qv {
 // Distances and angles between picked geometry, for the application's measurables. All arguments are in one coordinate
 // system. Angles are radians from 0 to pi, and the picks say on which side of the vertex each arm lies.
 //
-// The answer is false for a surface that is no plane, for an angle with a curve that is not straight, and for geometry
-// without a length or a normal.
+// The functions return false for a surface that is no plane, for an angle with a curve that is not straight, and for
+// geometry without a length or a normal.
 class MeasureUtil {
 public:
   using MeasureResult = MeasureMgr::MeasureResult;
@@ -30,7 +30,7 @@ public:
                                       double& angle);
 
   static bool getCurvePlaneDistance(const TqGeCurve3d& curve, const TqGeSurface& surface, MeasureResult& result);
-  // The distance from the origin of the first plane to the second plane. With checkParallel, the answer is false and
+  // The distance from the origin of the first plane to the second plane. With checkParallel, the result is false and
   // the distance 0 when the planes are not parallel enough.
   static bool getPlanePlaneDistance(const TqGeSurface& surface1, const TqGeSurface& surface2, MeasureResult& result,
                                     bool checkParallel);

@@ -13,7 +13,7 @@ public:
   SelectionPopCache(const SelectionPopCache&) = delete;
   SelectionPopCache& operator=(const SelectionPopCache&) = delete;
 
-  // Like Selection::pop, but the alternates of a valid logical selection are not told. A remembered result is answered
+  // Like Selection::pop, but the alternates of a valid logical selection are not told. A remembered result is returned
   // even if it has become invalid.
   StrongRef<Selection> pop(const StrongRef<Selection>& selection);
   // Releases the caller's reference, and forgets the selection when nobody else holds it.

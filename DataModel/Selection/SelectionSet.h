@@ -34,7 +34,7 @@ public:
 
   SelectionSet() = default;
   explicit SelectionSet(ISelectionSetHandler* handler) : m_pHandler(handler) {}  // the handler is not owned
-  // Copying and destroying tell no handler.
+  // Copying or destroying a set doesn't call the handler.
   SelectionSet(const SelectionSet& other);
   SelectionSet& operator=(const SelectionSet& other);
   ~SelectionSet() override;

@@ -33,7 +33,7 @@ void forRange(std::size_t size, const char* workerName, Work work) {
 struct BinaryBulkLoadVisitor::Records {
   std::vector<StrongRef<Entity>> entities;
   std::vector<std::size_t> places;  // the entities' places in the table of positions; empty when no entity was left out
-  std::unique_ptr<ZipSubStream> whole;  // only copied: each thread makes its own reader from it
+  std::unique_ptr<ZipSubStream> whole;  // never read itself, since each thread makes its own reader from it
 
   std::unique_ptr<ZipSubStream> makeReader() const {
     return std::unique_ptr<ZipSubStream>(whole->subStream(0, whole->size()));
@@ -131,7 +131,7 @@ void BinaryBulkLoadVisitor::buildEntities() {
   entities.resize(positions.size());
   segmentImpl.findEntityMetaTypes();
   context().isMigrating(segmentImpl.storesOlderTypes());
-  // A helper may make entities, which must not get an id of the file.
+  // A helper may make new entities. They must not get an id that the file uses.
   if (!positions.empty()) segmentImpl._resetNextAvailableId(positions.back().first);
   const auto build = [&](const IndexRange& range) {
     const std::unique_ptr<ZipSubStream> reader = m_pRecords->makeReader();
@@ -168,7 +168,7 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
   }
   status += visitorStatus();
   if (!segment()->asset()->isAddInMissing()) return;
-  // Nothing else may hold them, since their owners may not have been read.
+  // Only this list holds the entities until their owners have been read.
   for (const StrongRef<Entity>& entity : m_pRecords->entities)
     if (entity.isNotNull()) segment()->impl()->holdEntity(entity);
 }

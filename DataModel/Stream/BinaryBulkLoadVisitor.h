@@ -47,7 +47,7 @@ private:
   Records* m_pRecords = nullptr;
   std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
   const IBinaryReadStream* m_pStream = nullptr;
-  Entity* m_pEntityBeingLoaded = nullptr;  // its common header is still to be read
+  Entity* m_pEntityBeingLoaded = nullptr;  // the entity whose common header is still to be read
   bool m_bPassesOver = false;              // the rest of the record is skipped, since it cannot be read
 };
 }

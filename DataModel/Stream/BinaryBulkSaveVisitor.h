@@ -28,7 +28,7 @@ public:
 
 private:
   struct Batch;
-  using Round = std::span<const std::unique_ptr<BinaryBulkSaveVisitor>>;  // the writers of its batches
+  using Round = std::span<const std::unique_ptr<BinaryBulkSaveVisitor>>;  // the writers of the round's batches
   BinaryBulkSaveVisitor(BinaryBulkSaveVisitor& other, tbb::split);        // writes batches on another thread
 
   using BulkSaveVisitor::onVisit;
@@ -44,8 +44,8 @@ private:
   ZipFolder* m_pFolder = nullptr;  // these two are null when a stream was given
   std::unique_ptr<ZipContentWriter> m_pPartWriter;
   std::unique_ptr<Batch> m_pBatch;            // null unless this visitor was split off
-  Entity* m_pPendingEntity = nullptr;         // its common header is still to be written
-  const MetaType* m_pLastMetaType = nullptr;  // neighbours are mostly of one class
+  Entity* m_pPendingEntity = nullptr;         // the entity whose common header is still to be written
+  const MetaType* m_pLastMetaType = nullptr;  // most neighbours are of the same class
   std::string m_lastIndexText;
 };
 }

@@ -17,10 +17,10 @@ protected:
     followStrongRefs(false);
   }
   BulkLoadVisitor(BulkLoadVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
-  virtual const IReadStreamBase* stream() const = 0;  // of the entity being read
+  virtual const IReadStreamBase* stream() const = 0;  // the stream of the entity that is being read
   void blameClass();  // names the class in the status when the walk has failed at an entity
 
-  const MetaType* m_pClassBeingRead = nullptr;  // null again once the record has turned out to fit it
+  const MetaType* m_pClassBeingRead = nullptr;  // becomes null when the record has turned out to fit the class
 
   VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
   VisitorResult onVisit(NameValueMap* map, bool returnPass) override;

@@ -37,6 +37,6 @@ private:
   void writeMember(MemberMetaType* meta, const void* data, bool returnPass);
 
   IWriteStreamBase* m_pStream = nullptr;
-  std::vector<StrongRef<Entity>> m_entities;  // to be written; it keeps them alive
+  std::vector<StrongRef<Entity>> m_entities;  // the entities to be written, which are kept alive here
 };
 }

@@ -42,7 +42,8 @@ public:
   // it.
   void openChange();
   void closeChange();
-  // Does all this around `assign`. While the walk only compares, it only notes the difference.
+  // Opens a change, calls `assign`, and counts and closes the change. While the walk only compares, this only notes the
+  // difference.
   template <class Assign>
   void change(Assign&& assign) {
     if (m_bComparing) return noteDifference();

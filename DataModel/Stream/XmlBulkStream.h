@@ -131,6 +131,6 @@ private:
   mutable XMLAttributeIndex m_attributes;
 };
 
-const XmlBulkStream* xml(const IReadStreamBase* stream);  // null: a binary stream
+const XmlBulkStream* xml(const IReadStreamBase* stream);  // null for a binary stream
 XmlBulkStream* xml(IWriteStreamBase* stream);
 }

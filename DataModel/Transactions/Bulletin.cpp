@@ -46,7 +46,7 @@ void Bulletin::destroy(bool detach) {
   m_bDetach = detach;
   if (m_bEntity || !m_pTransaction) {
     delete this;
-  } else {  // its destructor is the application's and may call back
+  } else {  // the application's destructor may call back
     const auto forgetting = mgr()->impl()->forgetting();
     delete this;
   }

@@ -19,7 +19,7 @@ class GlobalTransactionImpl;
 // Its parts keep it alive, and so does whoever made it.
 //
 // Its documents may belong to several threads (TransactionUtil::TxnMgrThreadScope). The parts are ended, undone and
-// redone only by a thread that owns all these documents. For any other thread, canUndo and canRedo answer false. Its
+// redone only by a thread that owns all these documents. For any other thread, canUndo and canRedo return false. Its
 // other calls are refused with an alert, and can be repeated later.
 //
 // When a document closes or forgets its part, as a commit forgets what could be redone, the step ends for the other

@@ -7,7 +7,7 @@
 namespace Qv {
 namespace {
 constinit std::atomic<int> allDocuments{0};
-// The size of the set below, which is mostly empty: so an entity change rarely takes the lock.
+// The size of the set below. The set is usually empty, and then a change of an entity needn't take the lock.
 constinit std::atomic<std::size_t> singleDocuments{0};
 
 struct Suppressed {

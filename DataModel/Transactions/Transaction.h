@@ -27,8 +27,8 @@ public:
 
   // Packets. Identifiers are compared by address. With a null asset, the search finds the first packet of the
   // identifier.
-  void add(TransactionPacket* packet);     // takes it over
-  void remove(TransactionPacket* packet);  // gives it back
+  void add(TransactionPacket* packet);     // takes ownership of the packet
+  void remove(TransactionPacket* packet);  // gives the packet back to the caller
   TransactionPacket* findPacket(const std::string& identifier, Asset* asset = nullptr) const;
   void handleAssetDelete(Asset* asset);
 
@@ -36,7 +36,7 @@ public:
   // transaction changes.
   struct Changes : std::span<const Change> {
     Changes(std::span<const Change> changes) : span(changes) {}
-    operator std::vector<Change>() const { return {begin(), end()}; }  // a copy, to be kept longer
+    operator std::vector<Change>() const { return {begin(), end()}; }  // makes a copy, which can be kept longer
   };
   Changes doneChanges() const;
   Changes undoneChanges() const;

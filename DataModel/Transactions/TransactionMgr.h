@@ -51,12 +51,12 @@ public:
 
   // These undo and redo children of the current transaction, up to the target and including it. With null they take
   // only the next step. Unidentified transactions go with the identified one before them. A part of a GlobalTransaction
-  // takes the other documents along, each with its newer changes. One of those can't follow while another thread owns
-  // it, or while a transaction is open in it that was started after its part. Then canUndo and canRedo answer false,
-  // and undo and redo change nothing in any document. Pointers to entities may be stale afterwards, while a PassiveRef
-  // finds its target again. An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an
-  // alert. An undo or redo also leaves the document as clean or dirty as it was before or after the transaction. When
-  // it has been saved or marked in between, it is dirty. An abort clears no mark.
+  // takes the other documents along, each with its newer changes. Such a document can't follow while another thread
+  // owns it, or while a transaction is open in it that was started after its part. Then canUndo and canRedo return
+  // false, and undo and redo change nothing in any document. Pointers to entities may be stale afterwards, while a
+  // PassiveRef finds its target again. An abort, undo or redo always runs to its end: what a hook or a receiver throws
+  // becomes an alert. An undo or redo also leaves the document as clean or dirty as it was before or after the
+  // transaction. When it has been saved or marked in between, it is dirty. An abort clears no mark.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
@@ -66,7 +66,7 @@ public:
   // changes. An application calls this once a new document has its first entities, since its user could undo these
   // otherwise.
   void trimUndo();
-  void trimRedo();  // forgets what it could redo
+  void trimRedo();  // forgets the changes that could be redone
   // Makes each of the transactions unidentified, so that it forms one step with the one before it.
   void setUnidentifiedForMerge(std::vector<Transaction*> transactions);
 
@@ -93,8 +93,7 @@ public:
 
   // The first transactor of that kind that is bound to the asset, or to no asset; null when there is none.
   ITransactor* findTransactor(const std::string& identifier, Asset* asset) const;
-  // Forgets the asset's changes in the whole history, and destroys its packets and transactors. The answer is always
-  // true.
+  // Forgets the asset's changes in the whole history, and destroys its packets and transactors. Always returns true.
   bool handleAssetDelete(Asset* asset);
   ITempStream* txnState() const;       // the stream with the states of entities that the history needs
   void txnState(ITempStream* stream);  // the manager owns the stream from now on

@@ -41,7 +41,7 @@ void startTransaction(Asset* asset, const std::string& name) {
   if (!mgr) return;
   const Transaction* const parent = mgr->currentTransaction();
   mgr->start(ToIString(name), L"", typeOfNext(mgr), L"", asset->name());
-  // Otherwise the start was refused.
+  // If the transaction is still the same, the start was refused.
   if (mgr->currentTransaction() != parent) mgr->currentTransaction()->markAsPreview(false);
 }
 

@@ -56,8 +56,8 @@ public:
   void postRedo() override;
 
 private:
-  static DMDocumentTransactor* of(const Document* document);  // null: it has none
-  DMDocumentPacket* packetToUndo() const;                     // null: nothing to do
+  static DMDocumentTransactor* of(const Document* document);  // null when the document has none
+  DMDocumentPacket* packetToUndo() const;                     // null when there is nothing to undo
   DMDocumentPacket* packetToRedo() const;
   std::shared_ptr<const DocumentState> presentState();
   void startReplay(const DMDocumentPacket& packet, const DocumentState& from, const DocumentState& to);

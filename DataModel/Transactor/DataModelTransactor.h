@@ -60,7 +60,7 @@ private:
   std::vector<Asset*> m_changedAssets;
   std::uint32_t m_replay = 0;
   bool m_bAborting = false;
-  bool m_bJoining = false;                    // in a replay of another document
+  bool m_bJoining = false;                    // true while the document takes part in a replay of another one
   std::vector<std::uint64_t> m_txnStateEnds;  // the ends of the temporary stream when each open transaction began
   Document* const m_pDocument;
 };

@@ -36,7 +36,7 @@ struct ConfigGenerationResult {
   }
   explicit operator bool() const { return !path.empty() && !status.isError(); }
 
-  std::wstring path;  // of the generated file
+  std::wstring path;  // the path of the generated file
   Status status;
 };
 }

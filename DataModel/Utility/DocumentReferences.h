@@ -53,8 +53,8 @@ bool validateBackRefs(const Document*, std::wstring& message);
 // Finds the document below this one that has the version; null when there is none.
 Document* findChildDoc(Document*, const std::wstring& versionUri);
 // Finds an asset of that guid below the asset, and returns its document. A nil id and an empty URI fit any document.
-// When no document has the version, the answer is one of the same lineage. If there is none either, it is the only
-// document in memory with such an asset, provided that the first asset's document leads to it; else null.
+// When no document has the version, a document of the same lineage is returned. If there is none either, the result is
+// the only document in memory with such an asset, provided that the first asset's document leads to it; else null.
 Document* findChildDoc(Asset*, const boost::uuids::uuid& documentId, const std::wstring& versionUri,
                        const boost::uuids::uuid& assetGuid);
 // Whether the document had the version before it was copied into an archive. If it is only of the same lineage, it

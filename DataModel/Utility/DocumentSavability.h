@@ -54,7 +54,7 @@ std::tuple<ESaveStatus, UnsavableReason, SaveReasons> isDocumentSavable(const Do
 ESaveStatus isDocumentSavable(const Document*, UnsavableReason& reason);
 ESaveStatus documentSavableState(const Document*, UnsavableReason& reason);
 
-// These three tell what a save would do if the given documents were dirty, too. They change nothing. The first answers
+// These three tell what a save would do if the given documents were dirty, too. They change nothing. The first returns
 // the savable and the unsavable documents.
 std::tuple<std::vector<Document*>, std::vector<Document*>, ReadOnlyDesignsContext>
 getSavableDocsForGivenSimulatedDirtyDocs(const Document*, const std::vector<const Document*>& simulatedDirty);

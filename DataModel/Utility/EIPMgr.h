@@ -97,7 +97,7 @@ private:
   };
 
   EIPMgr();
-  const EIPEditingEntry* innermost(const Document* context) const;  // the caller holds the mutex
+  const EIPEditingEntry* innermost(const Document* context) const;  // the caller must hold the mutex
   bool pushEditingAsset(const Document* context, EIPEditingEntry, const std::vector<Asset*>& contextAssets);
   void popEditingAssetFor(const Document* context);
   void clearEditingAssetFor(const Document* context);
@@ -108,7 +108,8 @@ private:
   void forgetAssets(IsGone);
 
   std::atomic<bool> m_bAnyEdit = false;  // while nothing is edited in place, requests need not take the mutex
-  mutable std::shared_mutex m_mutex;     // guards what follows; never held while calling out
+  // Guards the members below; nobody holds it while events are fired or the application is called.
+  mutable std::shared_mutex m_mutex;
   // No list is empty; its last entry is the innermost edit.
   std::map<const Document*, std::list<EIPEditingEntry>> m_editingStacks;
   mutable std::optional<std::map<const Document*, int>> m_requirementSnapshot;

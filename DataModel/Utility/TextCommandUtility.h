@@ -17,15 +17,16 @@ Segment* getActiveSegment(std::wstring& error);
 Document* getDefaultDocument(std::wstring& error);
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
 StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
-// The document that was opened or created last. The copy of a referenced file is the answer only when nothing else is
+// The document that was opened or created last. The copy of a referenced file is returned only when nothing else is
 // open.
 Document* getLatestDocument();
-std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not open
+std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty when no document is open from the file
 
 // These throw an exception when they fail. Its text becomes the answer of the command.
-StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
-StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, after `prepareChange`
-JSONNode propertiesOf(const TextCommandParameters& parameters);             // the JSON object in parameter 0
+StrongRef<Entity> entityOf(const TextCommandParameters& parameters);  // returns the entity that parameter 0 names
+// Does the same, and then calls `prepareChange`.
+StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);
+JSONNode propertiesOf(const TextCommandParameters& parameters);  // the JSON object in parameter 0
 // Calls `prepareChange`, and returns the design segment of the latest document's active asset. Null when there is none.
 Segment* getLastDesignSegment();
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"

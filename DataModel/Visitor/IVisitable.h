@@ -1,5 +1,5 @@
 #pragma once
-// The nodes of a walk over persisted data, and what a visitor answers for one of them.
+// The nodes of a walk over persisted data, and the result that a visitor returns for each of them.
 #include <cstdint>
 
 namespace Qv {
@@ -10,7 +10,7 @@ class VisitorContext;
 class VisitorResult {
 public:
   enum EResult : std::uint32_t {
-    eSkipChildren = 1,  // on the way down: leaves out the children and the visit on the way back up
+    eSkipChildren = 1,  // on the way down: leaves out the children, and the visit of this node on the way back up
     eRevisit = 2        // visits the node once more, with the same path, after the top visitables
   };
   VisitorResult() = default;

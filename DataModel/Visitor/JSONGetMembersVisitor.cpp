@@ -92,7 +92,8 @@ VisitorResult JSONGetMembersVisitor::onVisit(NestedMember* member, bool returnPa
     m_stream.addSeparatorText(" , ");
     return {};
   }
-  // A struct never counts as null: a list without it would lose it when the JSON is written back.
+  // A struct never counts as null. If a list were written without it, the list would lose it when the JSON is read
+  // back.
   if (!m_bReturnNulls && !meta->isValueType() && !meta->includeJSON(member->data(), &m_stream, visitorContext()))
     return VisitorResult::eSkipChildren;
   meta->startGetJSON(member->data(), &m_stream, visitorContext());

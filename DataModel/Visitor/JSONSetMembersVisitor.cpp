@@ -62,7 +62,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(MemberSet* set, bool returnPass) {
   return {};
 }
 
-// Observers may add and remove named values meanwhile, so the walk follows the keys of the text instead of the map.
+// Observers may add and remove named values meanwhile. So this goes through the keys of the text, not through the map.
 VisitorResult JSONSetMembersVisitor::onVisit(NameValueMap* map, bool) {
   const JSONRef object = m_stream.currentJSONNode();
   for (unsigned int i = 0; object.isObject() && i < object.size() && !visitorStatus().isError(); ++i) {
@@ -108,7 +108,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(Member* member, bool) {
   return VisitorResult::eSkipChildren;
 }
 
-// The walk that compares also goes where the text has nothing: what is dropped there must be held as well.
+// The comparing walk also visits elements that the text lacks, since the entities to which they refer must be held.
 VisitorResult JSONSetMembersVisitor::onVisit(NestedMember* member, bool) {
   if (!m_stream.hasIndex(member->index()) && !m_stream.isComparing()) return VisitorResult::eSkipChildren;
   m_stream.setCurrentIndex(m_stream.hasIndex(member->index()) ? member->index() : m_stream.currentJSONNode().size());
@@ -121,7 +121,8 @@ VisitorResult JSONSetMembersVisitor::onVisit(NestedMember* member, bool) {
 
 void JSONSetMembersVisitor::setMember(Member* member) {
   void* const data = member->realAddress(visitorContext());
-  if (!member->meta()->isCollection() && !member->meta()->isPair()) {  // the halves of a pair may be collections
+  // A pair is treated like a collection, since its halves may be collections.
+  if (!member->meta()->isCollection() && !member->meta()->isPair()) {
     if (!countsAnArray(member)) setValue(member, member->meta(), data);
   } else if (m_bInWholeValue) {
     setCollection(member, data);
@@ -148,13 +149,14 @@ void JSONSetMembersVisitor::changeIfDifferent(Walk&& walk) {
     const unsigned int before = m_stream.membersUpdated();
     m_stream.openChange();
     walk();
-    if (m_stream.membersUpdated() == before) m_stream.incrementMembersUpdated();  // it may only have shrunk
+    // The collection may only have lost elements.
+    if (m_stream.membersUpdated() == before) m_stream.incrementMembersUpdated();
     m_stream.closeChange();
   }
   m_bInWholeValue = false;
 }
 
-// A count changes only with the array that it counts, so that no observer finds the two apart.
+// The count is set only together with the array that it counts, so that observers never find a wrong count.
 void JSONSetMembersVisitor::setCollection(Member* member, void* data) {
   if (countOf(member)) {
     if (!canSetCount(member, data)) return;
@@ -163,7 +165,7 @@ void JSONSetMembersVisitor::setCollection(Member* member, void* data) {
   setValue(member, member->meta(), data);
 }
 
-// True when the array keeps its length, or when the text also gives the new length as the count.
+// True when the array keeps its length, or when the text has the new length for the count member too.
 bool JSONSetMembersVisitor::canSetCount(const Member* array, const void* data) const {
   const JSONRef json = m_stream.currentJSONRef();
   if (!json.isArray()) return false;
@@ -180,8 +182,9 @@ void JSONSetMembersVisitor::setCount(const Member* array) {
 
 // ---- what the text has for a value ----
 
-// False: a reference names nothing that this value may refer to, or a list has an element of another type. A list is
-// emptied before it is filled, so it can't keep its own element in place of one that doesn't fit.
+// Whether the text can be set as a value of this type. It can't if it has a reference to something that the value may
+// not refer to, or a list with an element of another type. Such a list can't be set in part, since it is emptied before
+// it is filled.
 bool JSONSetMembersVisitor::fits(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions,
                                  TargetTest test, bool inList) {
   if (!json.isValid() || !meta) return true;
@@ -200,7 +203,7 @@ bool JSONSetMembersVisitor::fits(const JSONRef& json, MemberMetaType* meta, cons
            fits(json[0u], types.keyMetaType, types.keyTemplatizedFunctions, types.keyAcceptsTarget, inList) &&
            fits(json[1u], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, inList);
   const bool isRefilled = inList || functions->fixedArraySize() == 0;
-  const bool takesNull = isFloatingPoint(types.valueMetaType);  // for a number that is not finite
+  const bool takesNull = isFloatingPoint(types.valueMetaType);  // null stands for a number that is not finite
   for (unsigned int i = 0; i < json.size(); ++i)
     if (!(takesNull && json[i].isNull()) &&
         !fits(json[i], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, isRefilled))
@@ -209,13 +212,13 @@ bool JSONSetMembersVisitor::fits(const JSONRef& json, MemberMetaType* meta, cons
 }
 
 bool JSONSetMembersVisitor::fitsStruct(const JSONRef& json, ValueMetaType* type, bool inList) {
-  if (!type->memberSet()->isReady()) {  // the first object of a struct shows its members
+  if (!type->memberSet()->isReady()) {  // a struct registers its members when its first object is made
     if (void* const first = type->construct()) {
       type->implementJSON(first, visitorContext());
       type->destruct(first);
     }
   }
-  if (type->visitsItself()) inList = false;  // its callback knows what the text means
+  if (type->visitsItself()) inList = false;  // only the callback of the struct knows what the text means
   if (inList && !json.isObject()) return false;
   for (const MemberSet* set = type->memberSet(); set; set = set->base())
     for (const auto& [id, member] : set->members())

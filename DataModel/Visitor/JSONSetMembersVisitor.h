@@ -7,21 +7,21 @@
 #include <string>
 
 namespace Qv {
-// What the text doesn't name stays as it is, and so does what it names with another type or with an equal value. A list
-// is replaced whole, or stays whole when the text has an element of another type. Sets and maps are equal only to a
-// text in the order in which JSONGetMembersVisitor writes them. A reference is cleared by `null` or `{}`; `{}` keeps
-// one whose target is not in memory, since JSONGetMembersVisitor writes such a reference so. When the text for any
-// other reference names nothing that the entity may refer to, the whole member stays as it is. The asset is not marked
-// dirty. What an observer throws ends the walk and stands in visitorStatus().
+// Members that the text doesn't name stay as they are. So do members for which the text has an equal value, or one of
+// another type. A list is replaced as a whole. It stays as it is when the text has an element of another type. Sets and
+// maps are equal only to a text in the order in which JSONGetMembersVisitor writes them. A reference is cleared by
+// `null` or `{}`. But if its target is not in memory, `{}` keeps it, since JSONGetMembersVisitor writes such a
+// reference in this way. If any other text names nothing to which the entity may refer, the whole member stays as it
+// is. The asset is not marked dirty. An exception from an observer ends the walk, and visitorStatus() has its message.
 class JSONSetMembersVisitor : public Visitor {
 public:
-  JSONSetMembersVisitor(Entity* entity, const std::string& text);  // the caller holds the entity
+  JSONSetMembersVisitor(Entity* entity, const std::string& text);  // the caller must keep the entity alive
   ~JSONSetMembersVisitor() override = default;
 
-  bool makeReady() { return m_stream.makeReady(); }  // false: the text is no JSON
-  // False is for an entity that is just being made: its changes are not recorded for an undo either.
+  bool makeReady() { return m_stream.makeReady(); }  // returns false when the text is no JSON
+  // Pass false for an entity that is just being made. Then its changes aren't recorded for an undo either.
   void notifyOfChange(bool notify) { m_stream.notifyOfChange(notify); }
-  unsigned int setMembers();  // once; the number of values that have changed
+  unsigned int setMembers();  // Call this once. It returns the number of values that have changed.
   const JSONSetStream& jsonStream() const { return m_stream; }
 
 private:
@@ -42,14 +42,15 @@ private:
   void changeIfDifferent(Walk&& walk);
   std::string keyOf(const Member* member) const;
 
-  // Whether the text can be set as such a value. Both also hold the entities that the text names.
+  // Whether the text can be set as a value of this type. Both functions also keep the entities alive that the text
+  // names.
   bool fits(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions, TargetTest test,
             bool inList = false);
   bool fitsStruct(const JSONRef& json, ValueMetaType* type, bool inList);
 
   Entity* const m_pEntity;
   JSONSetStream m_stream;
-  bool m_bTransientAllowed = false;  // the entity's member that is being set may refer into transient segments
-  bool m_bInWholeValue = false;      // inside one of the two walks over a collection or a named value
+  bool m_bTransientAllowed = false;  // true while a member is set that may refer into transient segments
+  bool m_bInWholeValue = false;      // true during the two walks over a collection or a named value
 };
 }

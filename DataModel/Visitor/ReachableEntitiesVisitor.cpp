@@ -1,5 +1,5 @@
-// Strong references can form chains as long as the segment, so the walk doesn't follow them into the depth: it goes
-// in rounds, and each looks into the entities that the round before has found.
+// Strong references can form chains as long as the segment. So the walk doesn't use recursion to follow them, but goes
+// in rounds. Each round looks into the entities that the round before has found.
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 
 #include "DataModel/Cloning/CloneManager.h"
@@ -20,7 +20,7 @@
 namespace Qv {
 namespace {
 constexpr uint64 idsInPage = 4096;
-constexpr std::size_t grain = 128;  // entities that one thread takes at least
+constexpr std::size_t grain = 128;  // each thread takes at least this many entities
 
 std::wstring lines(const std::vector<StrongRef<Entity>>& entities) {
   std::wstring text;
@@ -58,7 +58,7 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   m_reachableEntitiesTraversed.clear();
   m_leakedEntitiesTraversed.clear();
   m_seen = m_reached = {};
-  // Far larger ids than there are entities lie too far apart for bits.
+  // Entities with much larger ids than there are entities get no bit, since the set of bits would be too large.
   m_firstIdWithoutBit = segment() ? idsInPage * (segment()->impl()->entities() + uint64(256)) : 0;
   m_waiting.clear();
   for (IVisitable* start : m_starts) follow(static_cast<Entity*>(start->identity()));
@@ -66,7 +66,8 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   findsStrongRefs();
   walk();
   if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
-  std::sort(m_reachableEntities.begin(), m_reachableEntities.end());  // so far it holds only those without a bit
+  // Until now, this list has only entities without a bit.
+  std::sort(m_reachableEntities.begin(), m_reachableEntities.end());
   const auto withoutBit = static_cast<std::ptrdiff_t>(m_reachableEntities.size());
   if (segment()) collect(withLeaked);
   std::inplace_merge(m_reachableEntities.begin(), m_reachableEntities.end() - withoutBit, m_reachableEntities.end());
@@ -104,7 +105,8 @@ void ReachableEntitiesVisitor::join(const ReachableEntitiesVisitor& scout) {
   m_reachableValueTypes.insert(scout.m_reachableValueTypes.begin(), scout.m_reachableValueTypes.end());
 }
 
-// Sorting all by id would take longer than the walk; the bits are in order already.
+// Lists the entities by id. The bits are in this order already, so there is no need to sort, which would take longer
+// than the walk.
 void ReachableEntitiesVisitor::collect(bool withLeaked) {
   const SegmentImpl& segment = *this->segment()->impl();
   std::vector<std::size_t> firstOfPage{0};
@@ -139,7 +141,7 @@ bool ReachableEntitiesVisitor::hasBit(const Entity* entity) const {
   return entity->segment() == segment() && entity->id() < m_firstIdWithoutBit;
 }
 
-// False: it was in the set already.
+// Returns false when the entity was in the set already.
 bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* entity) {
   const uint64 id = entity->id();
   if (!hasBit(entity)) return set.withoutBit.insert(entity).second;
@@ -175,7 +177,8 @@ void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* ref) {
   if (target && isOwn(target)) follow(target);
 }
 
-// The visit of a round begins at entities that are recorded already. The callback of a value may lead it to others.
+// Called for the entities at which a round begins. These are recorded already. But the callback of a value may lead the
+// visit to other entities.
 VisitorResult ReachableEntitiesVisitor::onVisit(Entity* entity, bool returnPass) {
   if (!returnPass && !visitorContext().currentPath().empty() && isOwn(entity)) record(entity);
   return {};
@@ -188,7 +191,7 @@ VisitorResult ReachableEntitiesVisitor::onVisit(ValueHolder* holder, bool return
   if (!meta->isStrongRef() || !holder->value()) return {};
   auto* const ref = static_cast<StrongRefBase*>(holder->value());
   onStrongRef(ref);
-  if (auto* const target = static_cast<Entity*>(ref->get())) record(target);  // also from another segment
+  if (auto* const target = static_cast<Entity*>(ref->get())) record(target);  // the target may be in another segment
   return {};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// Finds the entities of a segment that strong references lead to, the value structs on the way, and leaked entities.
+// Finds the entities to which the strong references of a segment lead, the value structs on the way, and leaked
+// entities.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
 
@@ -12,19 +13,22 @@ namespace Qv {
 class CloneManager;
 class ValueMetaType;
 
-// Keeps what it has found alive. Targets of named values are recorded even when they are in another segment.
+// The visitor keeps the found entities alive. The targets of named values are included even if they are in another
+// segment.
 class ReachableEntitiesVisitor : public Visitor {
 public:
-  explicit ReachableEntitiesVisitor(Segment* segment);  // from the segment's roots
+  explicit ReachableEntitiesVisitor(Segment* segment);  // starts at the segment's roots
   ReachableEntitiesVisitor(Segment* segment, const std::vector<StrongRef<Entity>>& entities);
   ~ReachableEntitiesVisitor() override = default;
 
-  // For a copy: finds only entities of the segment, none that is replaced, and nothing through one that is cut off.
+  // Call this before a copy. Then only entities of the segment are found. Replaced entities are left out, and so is
+  // everything to which only a cut-off entity leads.
   void forCloning(const CloneManager& manager);
-  void isAutoSaving(bool is) { context().isAutoSaving(is); }  // then a cancel of the backup ends the walk
-  void isMultiThreaded(bool is) { m_bMultiThreaded = is; }    // many entities are then looked into side by side
-  void calculateResults(bool withLeaked);                     // walks anew at each call
-  // Each entity once, sorted as references compare, so that one is found as fast as in a set.
+  void isAutoSaving(bool is) { context().isAutoSaving(is); }  // with true, the walk ends when the backup is cancelled
+  // With true, several threads look into the entities when there are many.
+  void isMultiThreaded(bool is) { m_bMultiThreaded = is; }
+  void calculateResults(bool withLeaked);  // each call makes a new walk
+  // Has each entity once. The list is sorted, so an entity is found as fast as in a set.
   struct Entities : std::vector<StrongRef<Entity>> {
     using vector::vector, vector::operator=;
     bool contains(const StrongRef<Entity>& entity) const { return std::binary_search(begin(), end(), entity); }
@@ -32,17 +36,17 @@ public:
     operator std::set<StrongRef<Entity>>() const { return {begin(), end()}; }
   };
   const Entities& reachableEntities() const { return m_reachableEntities; }
-  std::vector<StrongRef<Entity>> takeOwnEntities();  // the reachable ones of the segment, by ascending id
+  std::vector<StrongRef<Entity>> takeOwnEntities();  // returns the reachable entities of the segment, by ascending id
   const Entities& leakedEntities() const { return m_leakedEntities; }
   const std::set<ValueMetaType*>& reachableValueTypes() const { return m_reachableValueTypes; }
-  // A line for each entity, made when first asked for.
+  // Has a line for each entity. The text is made by the first call.
   const std::wstring& reachableEntitiesTraversed();
   const std::wstring& leakedEntitiesTraversed();
 
-  bool needVisitedCheck() const override { return false; }  // m_seen knows
+  bool needVisitedCheck() const override { return false; }  // m_seen has the visited entities
 
-  // A scout looks into some entities of a round on another thread. It only notes what it sees: the walk alone changes
-  // the sets.
+  // Makes a scout, which looks into some entities of a round on another thread. It only collects what it finds, and the
+  // main visitor changes the sets.
   ReachableEntitiesVisitor(ReachableEntitiesVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
   void join(const ReachableEntitiesVisitor& scout);
 
@@ -54,7 +58,8 @@ private:
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
   void onStrongRef(StrongRefBase* ref) override;
   bool onValueStruct(ValueMetaType* type) override;
-  // A bit for each entity of the segment, in pages that are made at their first use: a walk may find few of many.
+  // Has a bit for each entity of the segment. The bits are in pages that are made at their first use, since a walk may
+  // find only few entities.
   struct IdSet {
     std::vector<std::vector<std::uint64_t>> pages;
     std::set<const Entity*> withoutBit;
@@ -77,9 +82,9 @@ private:
 
   const CloneManager* m_pCloneManager = nullptr;  // null unless the walk is for a copy
   std::vector<IVisitable*> m_starts;
-  std::vector<IVisitable*> m_waiting;  // seen, and not yet looked into
+  std::vector<IVisitable*> m_waiting;  // the entities that were found, but not looked into yet
   bool m_bMultiThreaded = false;
-  std::vector<Entity*> m_toFollow, m_toRecord;  // a scout's notes
+  std::vector<Entity*> m_toFollow, m_toRecord;  // the entities that a scout has found
   IdSet m_seen, m_reached;
   std::uint64_t m_firstIdWithoutBit = 0;
   ValueMetaType* m_pLastValueType = nullptr;

@@ -1,5 +1,5 @@
 #pragma once
-// Where an XDocRefsVisitor starts, and which references it records.
+// Tells an XDocRefsVisitor where to start, and which references to record.
 #include "DataModel/Refs/StrongRef.h"
 
 #include <set>
@@ -11,17 +11,17 @@ class Asset;
 class Document;
 class IVisitable;
 
-// Asks for the strong references into a segment from all other segments in memory. The walk starts at the roots of a
-// segment, or at all its entities when it has no root. A context keeps none of these alive: make it right before the
-// walk.
+// This class asks for the strong references into a segment from all other segments in memory. The walk starts at the
+// roots of a segment, or at all its entities when it has no root. A context doesn't keep these entities alive, so make
+// it right before the walk.
 class RefsVisitorContext {
 public:
-  explicit RefsVisitorContext(Segment* segment);  // null: the walk starts nowhere
+  explicit RefsVisitorContext(Segment* segment);  // with null, the walk has no start and finds nothing
   RefsVisitorContext(const RefsVisitorContext&) = default;
   RefsVisitorContext& operator=(const RefsVisitorContext&) = default;
   virtual ~RefsVisitorContext();
 
-  virtual bool isInteresting(const Entity* entity) const;  // whether the walk enters it
+  virtual bool isInteresting(const Entity* entity) const;  // whether the walk looks into the entity
   virtual bool isRefInteresting(const Entity* source, const Entity* target) const;
   const std::vector<IVisitable*>& visitables() const { return m_visitables; }
 
@@ -32,7 +32,7 @@ public:
   // Whether the visitor keeps the addresses of the references that it records.
   bool collectRefs() const { return m_bCollectRefs; }
   void collectRefs(bool collect) { m_bCollectRefs = collect; }
-  // Whether the walk goes on through a strong reference that it has recorded.
+  // Whether the walk also looks into the target of a strong reference that it has recorded.
   bool visitReferencedChildren() const { return m_bVisitReferencedChildren; }
   void visitReferencedChildren(bool visit) { m_bVisitReferencedChildren = visit; }
 
@@ -50,7 +50,7 @@ private:
   bool m_bVisitReferencedChildren = true;
 };
 
-// References of both kinds to some entities of a segment, from other segments. The caller keeps the set alive.
+// Asks for references of both kinds to some entities of a segment, from other segments. The caller keeps the set alive.
 class XSegRefsVisitorContext : public RefsVisitorContext {
 public:
   XSegRefsVisitorContext(Segment* segment, const std::set<StrongRef<Entity>>& targets);
@@ -60,7 +60,7 @@ private:
   const std::set<StrongRef<Entity>>* m_pTargets;
 };
 
-// References of both kinds into a document, from all others.
+// Asks for references of both kinds into a document, from all other documents.
 class XDocIncomingRefsVisitorContext : public RefsVisitorContext {
 public:
   explicit XDocIncomingRefsVisitorContext(const Document* document);
@@ -70,8 +70,9 @@ private:
   const Document* m_pDocument;
 };
 
-// References of both kinds from a document, or from some of its entities and what they own, into the documents to
-// report. When none are named, those are all documents but the own one.
+// Asks for references of both kinds that lead out of a document, or out of some of its entities and the entities that
+// these own. Only references into the given documents are reported. If none are given, references into all other
+// documents are.
 class XDocOutgoingRefsVisitorContext : public RefsVisitorContext {
 public:
   using Documents = std::unordered_set<const Document*>;

@@ -13,7 +13,7 @@ class SegmentMemoryVisitor : public Visitor {
 public:
   SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);
   SegmentMemoryVisitor(IVisitable* visitable, Segment* segment);
-  explicit SegmentMemoryVisitor(Segment* segment) : Visitor(segment) {}  // from the segment's roots
+  explicit SegmentMemoryVisitor(Segment* segment) : Visitor(segment) {}  // starts at the segment's roots
   ~SegmentMemoryVisitor() override = default;
 
   std::uint32_t sizeInMemory() const;

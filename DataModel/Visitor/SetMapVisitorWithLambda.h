@@ -11,7 +11,7 @@ class ValueMetaType;
 
 class SetMapVisitorWithLambda : public Visitor {
 public:
-  // What the callbacks answer is not used.
+  // The result of the callbacks is not used.
   using CollectionCallback = std::function<bool(void* data, MemberMetaType*, const VisitorContext&)>;
   using ValueCallback = std::function<bool(void* value, ValueMetaType*, const VisitorContext&)>;
 
@@ -32,6 +32,6 @@ private:
   ValueMetaType* m_pValueType;
   CollectionCallback m_collectionCallback;
   ValueCallback m_valueCallback;
-  int m_nInSetMap = 0;  // not 0 inside the member
+  int m_nInSetMap = 0;  // greater than 0 inside the member
 };
 }

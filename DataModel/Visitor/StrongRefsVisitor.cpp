@@ -6,7 +6,7 @@
 
 namespace Qv {
 StrongRefsVisitor::StrongRefsVisitor() {
-  context().isUndoRedoOrAbort(true);  // that walk takes the most members
+  context().isUndoRedoOrAbort(true);  // the walk for an undo includes the most members
   followStrongRefs(false);
   findsStrongRefs();
 }

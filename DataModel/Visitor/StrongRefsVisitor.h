@@ -9,7 +9,7 @@ class StrongRefsVisitor : public Visitor {
 public:
   StrongRefsVisitor();
   ~StrongRefsVisitor() override = default;
-  // The references themselves, also null and pending ones. The list holds until the next call.
+  // Returns the references themselves, also null and pending ones. The list is valid until the next call.
   const std::vector<StrongRefBase*>& refsOf(Entity* entity);
   bool needVisitedCheck() const override { return false; }
 

@@ -59,7 +59,7 @@ bool Visitor::guarded(Walk&& walk) {
   try {
     walk();
     return true;
-  } catch (const std::exception& e) {  // an Exception keeps its message and code
+  } catch (const std::exception& e) {  // an Exception keeps its message and code in the status
     return fail(StatusCode::makeError(e));
   } catch (...) {
     return fail(StatusCode::makeError(L"Got an unknown exception when visiting data."));
@@ -87,7 +87,7 @@ void Visitor::visit(IVisitable* node) {
   const bool numbered = node->type() != IVisitable::eMemberSet;
   m_visitorContext.push(node, numbered);
   const VisitorResult result = node->accept(this, false);
-  // Only now, so that a node's first visit finds it not yet visited.
+  // The node is added only now, since it doesn't count as visited during its first visit.
   if (numbered && node->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(node);
   if (!result.isSet(VisitorResult::eSkipChildren) && !m_status.isError()) {
     node->visitChildren(this, m_visitorContext);
@@ -101,7 +101,7 @@ void Visitor::visit(IVisitable* node) {
 }
 
 bool Visitor::entersNow(Entity* entity) {
-  constexpr std::size_t veryDeep = 200;  // nodes: some fifty entities that own each other
+  constexpr std::size_t veryDeep = 200;  // in nodes; this is reached by about fifty entities that own each other
   IVisitable* const node = Entity::extractIVisitable(entity);
   if (m_visitorContext.hasVisited(node) && !m_postponed.contains(node)) return false;
   if (m_visitorContext.currentPath().size() < veryDeep) {
@@ -166,7 +166,7 @@ void Visitor::write(void* data, MemberMetaType* meta, bool hasChildren) {
 void Visitor::completeTheVisit() {
   while (!m_visitorContext.pathsToRevisit().empty()) {
     const auto paths = m_visitorContext.pathsToRevisit();
-    m_visitorContext.clearPathsToRevisit();  // revisits asked for from here on are the next batch
+    m_visitorContext.clearPathsToRevisit();  // revisits that are requested from now on belong to the next batch
     for (const auto& path : paths) {
       if (isCancelled(autoSaveCancelled)) break;
       m_visitorContext.prepareForRevisit(path);

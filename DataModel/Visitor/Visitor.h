@@ -31,11 +31,11 @@ class ValueMetaType;
 // references (findsStrongRefs) go that way, several times as fast. Both call the same operations of the member types,
 // and the persistence trace switches the binary streams to visits.
 //
-// A walk keeps nothing alive. Whoever changes what he visits, and so calls observers that may delete some of it, holds
-// a strong reference to each entity until the walk has ended.
+// A walk keeps nothing alive. A visitor that changes entities calls their observers, which may delete other entities.
+// So it must hold a strong reference to each entity until the walk has ended.
 //
-// No exception leaves a walk: it ends up in the status, and an error in the status stops the descent. The virtual
-// functions stand in the order of their slots.
+// No exception leaves a walk. It becomes an error in the status, and an error ends the walk. The virtual functions
+// stand in the order of their slots.
 class Visitor {
 protected:
   virtual ~Visitor() = default;
@@ -57,12 +57,13 @@ public:
   virtual bool needVisitedCheck() const { return true; }
 
 private:
-  // Called after findsStrongRefs(). The second returns whether to look into the struct's members.
+  // These are called after findsStrongRefs(). onValueStruct() returns whether to look into the struct's members.
   virtual void onStrongRef(StrongRefBase* ref);
   virtual bool onValueStruct(ValueMetaType* type);
 
 public:
-  // A body of a parallel walk; a visitor class that takes part has a split constructor that calls this one.
+  // Makes a visitor for a part of a parallel walk. Visitor classes that take part need such a constructor, which calls
+  // this one.
   Visitor(Visitor& other, tbb::split);
   Visitor(const Visitor&) = delete;
   Visitor& operator=(const Visitor&) = delete;
@@ -72,13 +73,13 @@ public:
   void followStrongRefs(bool follow) { m_visitorContext.followStrongRefs(follow); }
   void followPassiveRefs(bool follow) { m_visitorContext.followPassiveRefs(follow); }
 
-  void visit();                            // the whole walk
-  void visit(IVisitable* node);            // one node and everything below it
-  void visitOnly(IVisitable* visitable) {  // the whole walk from this one alone
+  void visit();                            // makes the whole walk
+  void visit(IVisitable* node);            // visits one node and everything below it
+  void visitOnly(IVisitable* visitable) {  // makes the whole walk, but only from this object
     m_visitables.assign(1, visitable);
     visit();
   }
-  void completeTheVisit();  // the revisits; also to be called after a parallel walk
+  void completeTheVisit();  // makes the requested revisits; call this after a parallel walk too
 
   // Called by the nodes.
   VisitorResult visit(Entity*, bool returnPass);
@@ -88,7 +89,7 @@ public:
   VisitorResult visit(NameValueMap*, bool returnPass);
   VisitorResult visit(ValueHolder*, bool returnPass);
 
-  // The body and the join of oneTBB's parallel_reduce over the indexes of the top visitables.
+  // oneTBB's parallel_reduce calls these two. The range has indexes of the top visitables.
   void operator()(const tbb::blocked_range<std::size_t>& range);
   void join(const Visitor& other);
 
@@ -98,7 +99,8 @@ public:
   bool visited() const { return m_bVisited; }
   bool wasCreatedBySplit() const { return m_visitorContext.wasCreatedBySplit(); }
 
-  // For the nodes: members are handled here in place of a visit, when the visitor has chosen one of the ways below.
+  // For the nodes. If the visitor has chosen one of the direct ways below, members are handled by these functions, not
+  // by visits.
   bool visitsDirectly() const { return m_pReadStream || m_pWriteStream || m_bFindsStrongRefs; }
   void visitDirectly(IVisitable* node, void* data, MemberMetaType* meta, bool hasChildren);
   void visitDirectly(MemberSet* set, void* object);
@@ -107,7 +109,7 @@ protected:
   Visitor() = default;
   explicit Visitor(IVisitable* visitable) : m_visitables{visitable} {}
   explicit Visitor(const std::vector<IVisitable*>& visitables) : m_visitables(visitables) {}
-  explicit Visitor(Segment* segment);  // the segment's roots
+  explicit Visitor(Segment* segment);  // starts at the segment's roots
 
   void visitable(IVisitable* object) { m_visitables.push_back(object); }
   void visitables(std::vector<IVisitable*> visitables) { m_visitables = std::move(visitables); }
@@ -115,34 +117,36 @@ protected:
   VisitorContext& context() { return m_visitorContext; }
   tbb::spin_mutex& mutex() { return m_mutex; }
 
-  // The binary visitors name the stream that the current entity is read from or written to. Members and all below them
-  // then go straight between stream and object: onVisit sees none of them, and they take no place in the index path.
-  // References must not be followed. While the persistence trace is on, each member is visited all the same.
+  // A binary visitor gives the stream of the current entity. Then members and everything below them are read or written
+  // directly. They cause no calls of onVisit() and have no place in the index path. References must not be followed.
+  // While the persistence trace is on, each member is visited nevertheless.
   void readsDirectlyFrom(const IBinaryReadStream* stream);
   void writesDirectlyTo(IBinaryWriteStream* stream);
-  // For walks that only look for strong references and value structs; what can hold neither is left out.
+  // For walks that only look for strong references and value structs. Members that can contain neither are left out.
   void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
-  // Whether a walk that follows references goes into the entity now: once, where it is met first. One that lies very
-  // deep becomes a top visitable and waits for its turn, since a chain of owners may be longer than any stack.
+  // Whether a walk that follows references looks into the entity now. It does so once, at the first place where it
+  // reaches the entity. An entity that lies very deep becomes a top visitable and is visited later, since a chain of
+  // owners may be longer than any stack.
   bool entersNow(Entity* entity);
 
-  // Whether an auto-save has been cancelled meanwhile. Then the code says so in the status, and the walk ends.
+  // Whether an auto-save has been cancelled meanwhile. If so, the code is added to the status, and the walk ends.
   bool isCancelled(const StatusCode& (*code)()) { return m_visitorContext.isAutoSaving() && stopAutoSave(code); }
 
 private:
   friend class MemberSet;
   template <class Walk>
-  bool guarded(Walk&& walk);  // false: it threw
+  bool guarded(Walk&& walk);  // returns false after an exception
   template <class Node>
   VisitorResult show(Node* node, bool returnPass);
   bool stopAutoSave(const StatusCode& (*code)());
   void read(void* data, MemberMetaType* meta, bool hasChildren);
   void write(void* data, MemberMetaType* meta, bool hasChildren);
 
-  std::vector<IVisitable*> m_visitables;                             // not owned
-  const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;  // of the visitor that this one was split from
-  std::unordered_set<IVisitable*> m_postponed;                       // of the visitables, still to be entered
+  std::vector<IVisitable*> m_visitables;  // not owned
+  // The visitables of the visitor from which this one was split.
+  const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;
+  std::unordered_set<IVisitable*> m_postponed;  // visitables that are visited later, since they lie very deep
   VisitorContext m_visitorContext;
   bool m_bVisited = false;
   tbb::spin_mutex m_mutex;  // guards m_status while a caught exception is added

@@ -108,7 +108,7 @@ void VisitorContext::reinitializeIfRequired() {
   if (!m_bReinitializationRequired) return;
   initializeAt(0);
   m_pathsToRevisit.clear();
-  if (!m_visitedSet.empty()) m_visitedSet.clear();  // clearing an empty one isn't free
+  if (!m_visitedSet.empty()) m_visitedSet.clear();  // the test is made because it takes time to clear even an empty set
   m_bReinitializationRequired = false;
 }
 
@@ -125,7 +125,7 @@ void VisitorContext::endVisitSetOrMapMetaType() const {
 
 void VisitorContext::pushStaging(const TemplatizedFunctions* functions, const void* collection, void* staging,
                                  DeleteStaging deleteStaging) const {
-  popStaging(functions, collection);  // left by an interrupted read
+  popStaging(functions, collection);  // an interrupted read has left it
   m_staging.push_back({functions, collection, staging, deleteStaging});
 }
 

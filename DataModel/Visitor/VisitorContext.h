@@ -1,5 +1,5 @@
 #pragma once
-// Where a walk stands, what it has seen, what it is for, and what it follows.
+// The state of a walk: its position, the visited nodes, its purpose, and which references it follows.
 #include "DataModel/Visitor/IVisitable.h"
 
 #include <cstdint>
@@ -16,12 +16,13 @@ class Member;
 class Segment;
 struct RefPlaces;
 
-// Belongs to its visitor's thread. What nodes and meta types note down during a walk is mutable, since they are handed
-// a constant context.
+// Only the thread of its visitor uses a context. Nodes and meta types get a constant context. So the members that they
+// change during a walk are mutable.
 class VisitorContext {
 public:
   VisitorContext();
-  VisitorContext(VisitorContext& other, tbb::split);  // the flags of the other, a position of its own
+  // Takes over the settings of the other context, but has its own position.
+  VisitorContext(VisitorContext& other, tbb::split);
   ~VisitorContext();
   VisitorContext(const VisitorContext&) = delete;
   VisitorContext& operator=(const VisitorContext&) = delete;
@@ -29,11 +30,11 @@ public:
   // Position. The path holds the ancestors of the current target, outermost first.
   IVisitable* currentTarget() const { return m_pCurrentTarget; }
   const std::vector<IVisitable*>& currentPath() const { return m_currentPath; }
-  const std::vector<int>& currentIndexes() const { return m_currentIndexes; }  // member sets take no index
+  const std::vector<int>& currentIndexes() const { return m_currentIndexes; }  // member sets have no index
   IVisitable* lastVisited(unsigned int mask) const;                            // the innermost ancestor of these kinds
-  Entity* currentEntity() const;                                               // the visit is at or inside it
-  Member* currentMember() const;                                               // the visit is at or inside it
-  Member* setOrMapMember() const;  // the one that holds the outermost set or map around the visit; null: there is none
+  Entity* currentEntity() const;   // the entity at which or inside which the visit is
+  Member* currentMember() const;   // the member at which or inside which the visit is
+  Member* setOrMapMember() const;  // the member with the outermost set or map around the visit, or null
   bool onReturnPass() const { return m_bOnReturnPass; }
   bool hasVisited(IVisitable* node) const { return m_visitedSet.count(node) != 0; }
 
@@ -41,7 +42,7 @@ public:
   void pushRealAddress(IVisitable* member, void* data) const { m_realAddressStack.emplace_back(member, data); }
   void popRealAddress(IVisitable* member) const;
   void* realAddress(IVisitable* member) const;
-  // The address of the data of the member that the visit is at; null while it isn't known yet.
+  // The address of the data of the member at which the visit is. Null while the address isn't known yet.
   void* currentAddress(const IVisitable* member) const {
     const bool known =
         member == m_pCurrentTarget && !m_realAddressStack.empty() && m_realAddressStack.back().first == member;
@@ -65,7 +66,7 @@ public:
   bool isMigrating() const { return m_settings.isMigrating; }
   void isMigrating(bool is) { m_settings.isMigrating = is; }
 
-  // What the walk is for.
+  // The purpose of the walk.
   bool isUndoRedoOrAbort() const { return m_settings.isUndoRedoOrAbort; }
   void isUndoRedoOrAbort(bool is) { m_settings.isUndoRedoOrAbort = is; }
   bool isCloning() const { return m_settings.isCloning; }
@@ -93,20 +94,22 @@ public:
   void endVisitSetOrMapMetaType() const;
   bool visitingSetOrMapMetaType() const { return m_visitingSetOrMapMetaType != 0; }
 
-  // Sets and maps are read into a container of changeable elements first. The context owns that container until
-  // popStaging deletes it.
+  // The elements of sets and maps can't be changed in place. So they are first read into another container, which the
+  // context owns until popStaging() deletes it.
   using DeleteStaging = void (*)(void*);
   void pushStaging(const TemplatizedFunctions*, const void* collection, void* staging, DeleteStaging) const;
-  void* staging(const TemplatizedFunctions*, const void* collection) const;  // null: the collection isn't being read
+  // Null when the collection isn't being read.
+  void* staging(const TemplatizedFunctions*, const void* collection) const;
   void popStaging(const TemplatizedFunctions*, const void* collection) const;
 
-  // References read from binary streams; added to the process's metrics when the walk's context goes.
+  // Counts references that were read from binary streams. The numbers are added to the metrics of the process when the
+  // context is destroyed.
   void countRef(bool strong, std::uint64_t bytes) const {
     ++m_refs[strong];
     m_refBytes[strong] += bytes;
   }
 
-  // The elements of all collections that were read since the record began.
+  // The number of elements in all collections that were read since the beginning of the record.
   void startRecord() { m_nElements = 0; }
   std::uint64_t countElements(std::uint64_t more) const { return m_nElements += more; }
 
@@ -121,7 +124,8 @@ private:
     DeleteStaging deleteStaging;
   };
 
-  // Inline, since they run for every node. Numbered nodes take a place in the index path: all but member sets.
+  // These functions are inline, since they are called for every node. All nodes except member sets are numbered, and
+  // have a place in the index path.
   void push(IVisitable* node, bool numbered) {
     if (numbered) pushIndex();
     if (m_pCurrentTarget) m_currentPath.push_back(m_pCurrentTarget);
@@ -146,7 +150,7 @@ private:
     m_lastIndex = m_currentIndexes.back();
     m_currentIndexes.pop_back();
   }
-  // The same without an index, for nodes that are not visited.
+  // Does the same without an index, for nodes that are not visited.
   void enter(IVisitable* node) {
     m_currentPath.push_back(m_pCurrentTarget);
     m_pCurrentTarget = node;
@@ -165,7 +169,7 @@ private:
   void reinitializeIfRequired();
   void clearStaging() const;
 
-  struct Settings {  // what a split-off context takes over
+  struct Settings {  // the data that a split-off context takes over
     bool followStrongRefs = true;
     bool followPassiveRefs = false;
     bool isUndoRedoOrAbort = false;
@@ -182,7 +186,7 @@ private:
   std::vector<IVisitable*> m_currentPath;
   IVisitable* m_pCurrentTarget = nullptr;
   std::vector<int> m_currentIndexes;
-  int m_lastIndex = -1;  // of the node left last at the current depth
+  int m_lastIndex = -1;  // the index of the last visited node at the current depth
   bool m_bOnReturnPass = false;
   std::vector<std::vector<IVisitable*>> m_pathsToRevisit;
   std::unordered_set<IVisitable*> m_visitedSet;

@@ -1,5 +1,5 @@
-// Owners can form chains as long as a segment, so the walk doesn't follow strong references into the depth: each new
-// target joins the top visitables.
+// Strong references can form chains as long as a segment. So the walk doesn't use recursion to follow them: each new
+// target becomes a top visitable.
 #include "DataModel/Visitor/XDocRefsVisitor.h"
 
 #include "DataModel/Asset/Asset.h"

@@ -1,5 +1,5 @@
 #pragma once
-// Finds the entities whose references, or whose observers, lie in the part of the data that a context chooses.
+// Finds the entities that refer into a part of the data, or are observed from there. A context chooses this part.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Visitor/RefsVisitorContext.h"
 #include "DataModel/Visitor/Visitor.h"
@@ -12,7 +12,8 @@
 #include <vector>
 
 namespace Qv {
-// Made, calculated once, and read, on the thread that owns the documents. It keeps what it has found alive.
+// Make a visitor, calculate its results once, and read them, all on the thread that owns the documents. The visitor
+// keeps the found entities alive.
 class XDocRefsVisitor : public Visitor {
 public:
   struct HashOfTarget {
@@ -22,16 +23,17 @@ public:
   using EntitiesPerTarget = std::unordered_map<StrongRef<Entity>, Entities, HashOfTarget>;
   using SubjectsAndObservers = std::vector<std::pair<StrongRef<Entity>, StrongRef<Entity>>>;
 
-  // The context has to outlive the visitor. With `observers` an entity counts as referring to those that observe it.
+  // The context must live longer than the visitor. With `observers`, an entity also counts as referring to its
+  // observers.
   XDocRefsVisitor(const RefsVisitorContext& context, bool observers, bool perTarget);
   ~XDocRefsVisitor() override;
   void calculate();
 
-  // The report has a line for each reference that was recorded. A passive reference into a segment that is gone is
-  // recorded whatever the context asks for.
+  // The report has a line for each recorded reference. Passive references into a closed segment are always recorded,
+  // whatever the context asks for.
   const Entities& entitiesReferencingGivenContext(std::wstring& report) const;
-  // Of the entities that the walk has entered, those with a strong member that leads into a document to which their own
-  // document has neither an associative nor a required link, whether the context asks for that reference or not.
+  // Returns the visited entities that have a strong reference into a document to which their own document has no
+  // associative or required link. It doesn't matter whether the context asks for that reference.
   const Entities& entitiesReferencingGivenContextWithNoLinks(std::wstring& report) const;
   const EntitiesPerTarget& entitiesReferencingPerTarget() const&;  // empty without `perTarget`
   EntitiesPerTarget entitiesReferencingPerTarget() &&;
@@ -41,7 +43,7 @@ public:
   const SubjectsAndObservers& subObsPairs() const;
 
   bool wantsIntrinsicCollectionElementVisits() const override { return false; }
-  bool needVisitedCheck() const override { return false; }  // m_entered knows
+  bool needVisitedCheck() const override { return false; }  // m_entered has the visited entities
 
 private:
   VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;

@@ -19,7 +19,7 @@ QV_IMPLEMENT_ENTITY_CLASS(Component, Entity, "", "0C4E7B52-3A9D-4D8E-8F1B-62D5A7
 void Component::initializeMemberSet(std::uint32_t, MemberSet* set) {
   static struct Pasting : DataModelCallback {
     void onPostClonePaste(Entity* clone, CloningStream*, CloningContext*) override {
-      static_cast<Component*>(clone)->m_linkName.clear();  // that of the original
+      static_cast<Component*>(clone)->m_linkName.clear();  // the name still belongs to the original
       static_cast<Component*>(clone)->addReference();
     }
   } pasting;
@@ -37,7 +37,7 @@ void Component::part(const StrongRef<Entity>& part) {
   m_part = part;
 }
 
-// Null while its document is closed.
+// Null while the document of the part is closed.
 Asset* Component::openPart() const {
   if (m_part) return m_part->asset();
   const XSegEntityRef* const waiting = m_part.xSegRef();
@@ -80,7 +80,7 @@ void Component::onPreChange(DataChange::ETransact transact, const DataChange::EC
 void Component::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
   const XAssetRef* const former = std::exchange(m_pFormerReference, nullptr);
   if (openPart() != (former ? former->target() : nullptr)) {
-    m_linkName.clear();  // that of the former part
+    m_linkName.clear();  // the name belongs to the former part
     addReference();
     asset()->removeAssetRef(former, /*force*/ false);
   }

@@ -29,7 +29,7 @@ public:
     return created(new Component(segment, part, linkType, pathType));
   }
   Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
-  const StrongRef<Entity>& part() const { return m_part; }  // null while it is missing
+  const StrongRef<Entity>& part() const { return m_part; }  // null while the part is missing
   void part(const StrongRef<Entity>&);
   const XAssetRef* reference() const;
 
@@ -51,6 +51,6 @@ private:
   EPathType m_pathType = EPathType::eRelative;
   boost::uuids::uuid m_partAsset{};
   std::wstring m_linkName;
-  const XAssetRef* m_pFormerReference = nullptr;  // during a change
+  const XAssetRef* m_pFormerReference = nullptr;  // set only during a change
 };
 }

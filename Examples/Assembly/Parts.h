@@ -23,7 +23,7 @@ private:
 };
 
 Qv::AssetType* registerTypes();
-void check(const Qv::Status&);  // throws what has gone wrong
+void check(const Qv::Status&);  // throws an exception with the error of the status
 
 Qv::Document* create(Qv::AssetType*, const std::wstring& path);
 Qv::Document* open(const std::wstring& path);

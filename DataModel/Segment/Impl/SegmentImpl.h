@@ -339,7 +339,7 @@ private:
   std::atomic<uint64> m_nextAvailableId = 0;
   std::atomic<uint64> m_backedUpHighestId = 0;
   RisingId m_endOfAwaitedIds;
-  std::vector<std::pair<uint64, uint64>> m_passedOverIds;  // ranges: the first id, and the one after the last
+  std::vector<std::pair<uint64, uint64>> m_passedOverIds;  // each range has its first id and the id after its last
   Roots m_roots;
   // For each entity id the keys of m_roots, sorted.
   std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;

@@ -38,7 +38,8 @@ void logReferrers(Segment* segment, const std::vector<Entity*>& leaking) {
   if (segment->asset()) logReffingAssets(segment);
   const std::set<StrongRef<Entity>> targets(leaking.begin(), leaking.end());
   XSegRefsVisitorContext context(segment, targets);
-  context.interestedInPassiveRefs(false);  // they keep nothing alive, and find nothing in a closing segment
+  // Passive references keep nothing alive, and find nothing in a closing segment.
+  context.interestedInPassiveRefs(false);
   XDocRefsVisitor visitor(context, /*observers*/ false, /*perTarget*/ false);
   visitor.calculate();
   std::wstring report;

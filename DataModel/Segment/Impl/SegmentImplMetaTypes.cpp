@@ -52,7 +52,7 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& ent
                                        const std::set<ValueMetaType*>& valueTypes) {
   QV_CHECK(!m_bStandalone);
   clearPersistedMetaTypes();
-  const EntityMetaType* last = nullptr;  // neighbours are mostly of one class
+  const EntityMetaType* last = nullptr;  // most neighbours are of the same class
   unsigned int index = 0;
   const auto target = [](const StrongRef<Entity>& entity) { return entity.target(); };
   forEachPrefetched(entities, target, [&](const StrongRef<Entity>& entity) {

@@ -210,7 +210,7 @@ void SegmentImpl::save(Status& status) {
 
 void SegmentImpl::saveBinary(Status& status) {
   BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
-  // A backup may have been stopped for somebody who waits at the gate.
+  // A stopped backup does no more work, since somebody may be waiting for its end.
   if (status.isError() && m_pAsset->isAutoSaving()) return;
   m_stored.xSegRefTable.purgeUnused();
   SegmentBinaryMetaStreamer(m_pInterface).save(status);

@@ -56,7 +56,7 @@ struct StoredSegment {
   std::vector<boost::uuids::uuid> previousVersions;
   std::vector<MetaTypeRecord> metaTypes;
   std::unordered_map<const UniqueString*, unsigned int> metaTypeIndices;
-  // Older versions of types than the present ones; known after SegmentImpl::findEntityMetaTypes.
+  // Whether the segment stores an older version of a class. This is known after SegmentImpl::findEntityMetaTypes().
   bool hasOlderTypes = false;
   Positions entityPositions;
   Positions commonDataPositions;

@@ -13,7 +13,7 @@ class Status;
 class UnknownTypes {
 public:
   explicit UnknownTypes(const Segment* segment) : m_pSegment(segment) {}
-  void add(const UniqueString* identifier);  // once for each object; on any thread
+  void add(const UniqueString* identifier);  // call this once for each object; any thread may do so
   void report(Status& status);               // adds a warning or an error for each type, and forgets them
 
 private:

@@ -17,7 +17,7 @@ class XSegRefItem {
 public:
   XSegRefItem(const std::wstring& linkName, const std::wstring& targetDocGuid, const std::wstring& targetDocUrn,
               const std::wstring& targetAssetGuid, unsigned int targetSegId);
-  const std::wstring& linkName() const { return m_linkName; }  // empty: a target in the own document
+  const std::wstring& linkName() const { return m_linkName; }  // empty when the target is in the same document
   const std::wstring& strTargetDocGuid() const { return m_strTargetDocGuid; }
   const std::wstring& strTargetDocUrn() const { return m_strTargetDocUrn; }
   const std::wstring& strTargetAssetGuid() const { return m_strTargetAssetGuid; }

@@ -13,8 +13,9 @@ class OwnedDocuments;
 class SelectionRegistry {
 public:
   static SelectionRegistry& get();
-  StrongRef<Selection> intern(const StrongRef<Selection>& candidate);  // its registered equal, else itself
-  void remove(Selection* selection);                                   // nothing happens when it is not there
+  // Returns the registered selection that equals it, or else the candidate itself.
+  StrongRef<Selection> intern(const StrongRef<Selection>& candidate);
+  void remove(Selection* selection);  // nothing happens when it is not there
   // Appends all selections, except those that name an entity of another thread, since that thread may end them at any
   // moment. As long as `kept` lives, no thread can take the documents of the appended selections.
   void collect(std::vector<StrongRef<Selection>>& all, OwnedDocuments& kept);

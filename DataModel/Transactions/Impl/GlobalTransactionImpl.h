@@ -27,7 +27,7 @@ public:
   void addDocumentTransaction(Transaction* transaction);
   void removeTransaction(Transaction* transaction);
   void removeDocument(Document* document) { m_documents.erase(document); }
-  // Appends all parts, and keeps their documents so that the calling thread can look at them. The answer is empty, or
+  // Appends all parts, and keeps their documents so that the calling thread can look at them. The result is empty, or
   // tells that another thread owns a document, or that a part is gone for good.
   std::wstring refusalToOwn(std::vector<const Transaction*>& parts, OwnedDocuments&) const;
 

@@ -95,8 +95,8 @@ void Ownership::wait(std::unique_lock<std::mutex>& lock, std::uint32_t thread) {
   waits().erase(thread);
 }
 
-// Says first that this thread wants the documents, and then passes the gate. So a backup that begins at this moment
-// either sees that, or is stopped at the gate. A backup of a document that is connected later is stopped by the first
+// Notes first that this thread wants the documents, and then passes the gate. So a backup that begins at this moment
+// sees the note, or is stopped at the gate. A backup of a document that is connected later is stopped by the first
 // change there.
 void Ownership::take() {
   const std::uint32_t self = WorksFor::current();
@@ -156,8 +156,8 @@ void Ownership::whenBack(std::function<void()> call) {
   call();
 }
 
-// Counts first, and then looks whether another thread wants the document. That thread says so first, and then looks at
-// the count. So at least one of the two threads sees the other, without a lock here.
+// Counts first, and then looks whether another thread wants the document. The other thread notes its wish first, and
+// then looks at the count. So at least one of the two sees the other, without a lock.
 bool Ownership::keep() {
   if (WorksFor::current() != WorksFor::uiThread) return false;
   ++m_nKept;

@@ -2,9 +2,10 @@
 // Which thread a document belongs to, with its history.
 //
 // A document belongs to the UI thread until another thread takes it. The owner may take it again, and the document goes
-// back to the UI thread when it has been given back as often as it was taken. Whoever reaches a document that may be
-// another thread's asks here, or through Occupation. An operation that finds documents by itself also keeps them for as
-// long as it works on them (OwnedDocuments), since the application can't know that no thread may take them meanwhile.
+// back to the UI thread when it has been given back as often as it was taken. Code that reaches a document which may
+// belong to another thread asks here, or through Occupation. An operation that finds documents by itself also keeps
+// them for as long as it works on them (OwnedDocuments), since the application can't know that no thread may take them
+// meanwhile.
 //
 // The end of an entity changes those that it observes and those that observe it. So documents are connected from the
 // first time on that an entity of one observes one of the other, until one of them closes, and connected documents have
@@ -40,8 +41,8 @@ public:
     return self == WorksFor::uiThread || self != m_owner;
   }
 
-  // Waits for the document's owner, and for whoever keeps it or a connected document. Throws instead when the owner
-  // waits for this thread, perhaps through others.
+  // Waits until the document's owner gives it back, and until nobody keeps it or a connected document. Throws instead
+  // when the owner waits for this thread, perhaps through others.
   void take();
   bool takeIfMine();  // false when another thread owns it
   void giveBack();
@@ -53,7 +54,7 @@ public:
   // when the caller is not the UI thread: then the document has to be taken.
   bool keep();
   void letGo();
-  // Connects the two documents. When the calling thread doesn't own both, nothing is done and the answer is false.
+  // Connects the two documents. When the calling thread doesn't own both, nothing is done and the result is false.
   bool connect(Ownership& other);
 
   // Called around a save or a copy, which reads the document. A thread that wants to take the document waits for the
@@ -67,7 +68,7 @@ public:
 private:
   struct Connected {
     std::vector<Ownership*> all;
-    int nTaken = 0;  // how often the owner has taken any of them
+    int nTaken = 0;  // how often the owner has taken any of the connected documents
   };
   bool canTake(std::uint32_t thread) const;
   bool isWaitedForInTurn(std::uint32_t thread) const;
@@ -77,11 +78,11 @@ private:
   void setOwner(std::uint32_t thread);
   void countTaken(int times);
 
-  const Document* const m_pDocument;  // may be gone already
+  const Document* const m_pDocument;  // the document may be closed already
   std::atomic<std::uint32_t> m_owner = WorksFor::uiThread;
   std::atomic<bool> m_bHandedOver = false, m_bInTransaction = false;
   std::atomic<unsigned> m_nKept = 0;
-  // One lock for all documents guards the rest.
+  // One lock for all documents guards the members below.
   std::shared_ptr<Connected> m_pConnected;  // this document and those connected with it
   unsigned m_nOthers = 0;                   // how often other threads than the UI thread have taken it or wait for it
   int m_nTaken = 0;                         // how often the owner has taken it
@@ -98,12 +99,13 @@ public:
   OwnedDocuments& operator=(const OwnedDocuments&) = delete;
   bool add(const TransactionMgr*);  // false when another thread owns it
   bool add(const std::shared_ptr<Ownership>&);
-  bool waitFor(const std::shared_ptr<Ownership>&);  // false, with an alert, when its owner waits for this thread
+  // False, with an alert, when the document's owner waits for this thread.
+  bool waitFor(const std::shared_ptr<Ownership>&);
 
 private:
   struct Kept {
-    std::shared_ptr<Ownership> document;  // which may close meanwhile
-    bool isTaken;                         // false: it is only counted, see Ownership::keep
+    std::shared_ptr<Ownership> document;  // the document itself may close meanwhile
+    bool isTaken;                         // false when the document is only counted (see Ownership::keep)
   };
   boost::container::small_vector<Kept, 1> m_documents;
 };

@@ -14,7 +14,7 @@ public:
   TransactionImpl(Transaction* facade, TransactionMgr* mgr, const std::wstring& userName, const std::wstring& cmdKey,
                   Change::EChangeType type, const std::wstring& clientEnvironementID,
                   const std::wstring& clientAssetName);
-  void joinParent(Transaction* parent);  // as the last of its done changes
+  void joinParent(Transaction* parent);  // becomes the last of the parent's done changes
   ~TransactionImpl();
   TransactionImpl(const TransactionImpl&) = delete;
   TransactionImpl& operator=(const TransactionImpl&) = delete;
@@ -24,17 +24,17 @@ public:
   void remove(TransactionPacket* packet);
   TransactionPacket* findPacket(const std::string& identifier, Asset* asset) const;
   void handleAssetDelete(Asset* asset);
-  void handleAssetDeleteBelow(Asset* asset);  // in all done and undone changes, at every depth
+  void handleAssetDeleteBelow(Asset* asset);  // handles all done and undone changes, at every depth
 
   // Recording. Only these operations may run on several threads.
   void add(Bulletin* bulletin);
   void remove(Bulletin* bulletin);
-  void removeZombieBulletins();  // at every depth
-  // Whether bulletins may have to be merged. False while no object can have two bulletins here. An entity gets a second
-  // one only after it has let go of the first, at the start of a child transaction.
+  void removeZombieBulletins();  // removes the zombies at every depth
+  // Whether bulletins may have to be merged. False while no object can have two bulletins in this transaction. An
+  // entity gets a second bulletin only after it has let go of the first, at the start of a child transaction.
   bool needsCompression() const { return m_bNeedsCompression; }
   void setNeedsCompression() { m_bNeedsCompression = true; }
-  void forbidRedo() { m_bRedoable = false; }  // when a state that the redo needs could not be kept
+  void forbidRedo() { m_bRedoable = false; }  // called when a state that the redo needs could not be kept
 
   // Lists
   std::span<const Change> doneChanges() const { return m_doneChanges; }
@@ -43,7 +43,7 @@ public:
   Transaction* transactionToRedo() const { return Change::findFirstTransaction(undoneChanges()); }
   // Compares addresses alone, so the pointer may be stale.
   bool isDoneChild(const Transaction* child) const { return positionOfDoneChild(child) < m_doneChanges.size(); }
-  // Whether its parent lists it as a done or undone child.
+  // True while the parent lists this transaction as a done or undone child.
   bool isListed() const { return m_place != EPlace::eNowhere; }
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
   // Whether an undo (redo) can reach the child now. The child may belong to any transaction.
@@ -54,15 +54,16 @@ public:
   // When this transaction has ended, those of its children that are parts of global transactions leave these, and are
   // undone with it.
   void releaseParts();
-  void clearDoneChanges();  // also in the transactions around this one, but not what is still open
+  void clearDoneChanges();  // also clears the transactions around this one, but leaves what is still open
   void clearUndoneChanges();
-  std::vector<Change> takeOut(Transaction* child);  // also all changes that can't be undone or redone without it
-  void remove(Transaction* child);                  // from its list; the child keeps its parent until it is destroyed
+  // Also takes out all changes that can't be undone or redone without the child.
+  std::vector<Change> takeOut(Transaction* child);
+  void remove(Transaction* child);  // removes the child from its list; it keeps its parent until it is destroyed
   void moveChildTransactionsTo(Transaction* target);
-  bool hasBulletins() const;  // whether it has bulletins of its own
+  bool hasBulletins() const;  // true when this transaction has bulletins of its own
 
-  // Undo and redo
-  // the bulletins that were recorded after the child; false when there are none
+  // Undoes and redoes the bulletins that were recorded after the child together with the child. False when there are
+  // none.
   bool moveLooseBulletinsTo(Transaction* child);
   // Whether an undo or redo drops the changes since the one before it.
   bool dropsLooseChanges() const { return m_bTrackUnidentified; }
@@ -121,7 +122,7 @@ public:
   void check() const;  // raises an alert when the lists and their entries disagree
 
 private:
-  enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // in which list of its parent a transaction stands
+  enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // the parent's list that contains the transaction
   void appendDone(Change change);
   void eraseDone(std::size_t first, std::size_t count = 1);
   void truncateDone(std::size_t size);
@@ -144,7 +145,7 @@ private:
   std::size_t endOfIdentified() const;  // the index after the last identified child
   std::size_t endOfParts() const;       // the index after the last child that is part of a global transaction
   std::size_t childrenUpTo(const Transaction* child) const;
-  void limitSkipped(std::size_t children);  // call it before any child at this index or after it changes its place
+  void limitSkipped(std::size_t children);  // call this before a child at this index or after it changes its place
 
   Transaction* m_pInterface;
   std::wstring m_userName, m_cmdKey;
@@ -164,7 +165,7 @@ private:
   // The entries up to this index were done before the last undo or redo. Bulletins after it are dropped by the next
   // one.
   std::int32_t m_nUnidentifiedBoundary = -1;
-  std::uint32_t m_nStartTold = 0;  // so many of the first done entries have been told of a start
+  std::uint32_t m_nStartTold = 0;  // the number of done entries, from the first on, that have been told of a start
   Historic<Change::EChangeType> m_type;
   Historic<EPlace> m_place = EPlace::eNowhere;
   bool m_bTrackUnidentified = false;

@@ -95,14 +95,14 @@ void TransactionImpl::removeZombieBulletins() {
     }
     m_doneChanges.resize(kept);
     m_nUnidentifiedBoundary = boundary;
-    m_nStartTold = 0;  // some entries are told again, which does no harm
+    m_nStartTold = 0;  // some entries are told a second time, which does no harm
   }
-  // After the lock is released, since zombies look entities up.
+  // This is done after the lock is released, since zombies look for entities.
   for (Bulletin* zombie : zombies) zombie->destroy(/*detach*/ false);
 }
 
-// --- Clearing. Each entry leaves its list before it is destroyed, so whatever its destructor calls finds the lists in
-// order.
+// --- Clearing. Each entry leaves its list before it is destroyed, so the lists are in order for all code that its
+// destructor calls.
 
 void TransactionImpl::destroyEntry(Change removed) {
   if (Bulletin* bulletin = removed.bulletin()) return bulletin->destroy(/*detach*/ false);
@@ -154,7 +154,7 @@ std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
     if (!change.transaction()) continue;
     TransactionImpl& impl = *change.transaction()->impl();
     impl.m_place = EPlace::eNowhere;
-    impl.m_pParent = nullptr;  // the parent may be destroyed first
+    impl.m_pParent = nullptr;  // the child must not look at its parent any more, which may be destroyed first
   }
   return taken;
 }
@@ -333,7 +333,7 @@ void TransactionImpl::preAbortUnidentifiedChanges() {
   m_compressedUnindentifiedBulletins = TransactionMgrImpl::mergeBulletins(pending);
   for (Bulletin* bulletin : pending)
     if (bulletin->action() == Bulletin::eZombie) bulletin->destroy(/*detach*/ false);
-  // Newest first, as in every abort.
+  // Like every abort, this begins with the newest.
   std::reverse(m_compressedUnindentifiedBulletins.begin(), m_compressedUnindentifiedBulletins.end());
   for (Bulletin* bulletin : m_compressedUnindentifiedBulletins)
     catchAndAlert([&] { bulletin->preNotifyChange(/*undoing*/ true); });

@@ -102,7 +102,7 @@ void TransactionMgrImpl::prepareCommit(Transaction* transaction) {
 
 void TransactionMgrImpl::closeCommitted(const Transaction* transaction) {
   transaction->impl()->releaseParts();
-  transaction->impl()->clearUndoneChanges();  // which nobody can redo any more
+  transaction->impl()->clearUndoneChanges();  // nobody can redo these changes any more
   makeCurrent(transaction->parent());
   if (TransactionOptionGroup::transactionEnable()) clearUndoneChanges();
 }
@@ -137,7 +137,7 @@ const TransactionMgrImpl::Phase TransactionMgrImpl::abortPhases[] = {
     &TransactionMgrImpl::postAbort};
 
 void TransactionMgrImpl::preAbort(Transaction* transaction) {
-  catchAndAlert([&] { compressBulletins(transaction); });  // if this fails, the unmerged states lead back as well
+  catchAndAlert([&] { compressBulletins(transaction); });  // if this fails, the unmerged states can be undone as well
   tellTransactors(&ITransactor::preAbort);
   preNotify(transaction, /*undoing*/ true);
   tellBulletins(transaction, &Bulletin::preAbort, /*reverse*/ true);

@@ -111,7 +111,7 @@ public:
                                       std::optional<Occupation::EOperation> now = {});
   // Whether the step can be undone (redone) now. If it can't, an alert tells why.
   static bool canReplayNow(const Transaction* step, bool undoing, OwnedDocuments&, Occupation::EOperation);
-  // Undoes (redoes) what comes before the child, but not the child; false when that failed.
+  // Undoes (redoes) what comes before the child, but not the child. False when that has failed.
   bool replayUpTo(const Transaction* child, bool undoing);
 
   // The steps of a commit. In prepareCommit a hook may refuse, and then the transaction stays open. closeCommitted
@@ -132,16 +132,17 @@ public:
 
 private:
   friend class GlobalTransactionImpl;
-  void leaveGlobalTransactions();  // for the open transactions, since the manager ends
+  void leaveGlobalTransactions();  // called for the open transactions when the manager ends
   void askTransactors(void (ITransactor::*hook)());
   void tellTransactors(void (ITransactor::*hook)());
   void tellStart(Transaction* parent);
   void tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*));
   void tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse);
-  void preNotify(Transaction* transaction, bool undoing);  // an undo begins with the newest
+  void preNotify(Transaction* transaction, bool undoing);  // an undo begins with the newest change
   void postNotify(Transaction* transaction, bool undoing);
 
-  void clearUndoneChanges();         // of the current transaction; for callers that may change the history
+  // Forgets the undone changes of the current transaction; for callers that may change the history.
+  void clearUndoneChanges();
   bool keep(OwnedDocuments&) const;  // false, with an alert, when another thread owns the document
   void makeCurrent(Transaction* transaction);
   bool canReplay(const Transaction* step, bool undoing) const;
@@ -175,7 +176,7 @@ private:
   Flag m_bInHooks;
   Flag m_bTrimming;
   Flag m_bForgetting;
-  std::shared_ptr<Ownership> m_pOwnership;  // the manager of a document has the document's
+  std::shared_ptr<Ownership> m_pOwnership;  // the same object as that of the document
   struct Answer {
     const Transaction* step = nullptr;
     std::uint64_t stamp = 0;

@@ -28,7 +28,7 @@ public:
     m_changes.erase(found);
     return true;
   }
-  std::vector<Change> takeFrom(const Change& first) {  // takes out that change and all behind it
+  std::vector<Change> takeFrom(const Change& first) {  // takes out that change and all after it
     const auto found = find(first);
     const std::vector<Change> taken(found, m_changes.end());
     m_changes.erase(found, m_changes.end());
@@ -41,6 +41,6 @@ private:
   }
 
   std::vector<Change> m_changes;
-  std::size_t m_first = 0;  // the entries before it are free
+  std::size_t m_first = 0;  // the entries before this index are free
 };
 }

@@ -38,12 +38,12 @@ public:
   TransactedString& operator=(const TransactedString&) = delete;
 
   static TransactedString* get(const std::string& id);
-  static void deleteAll();  // without recording it
+  static void deleteAll();  // this isn't recorded
   static std::wstring listAll();
 
   const std::wstring& value() const { return m_value; }
-  TransactedStringBulletin* bulletin() const { return m_pBulletin; }  // null: the next change makes one
-  void randomlyChangeString();                                        // to a value that it never had
+  TransactedStringBulletin* bulletin() const { return m_pBulletin; }  // null when the next change will make one
+  void randomlyChangeString();                                        // sets a value that the string has never had
   std::wstring toString() const;
 
 private:

@@ -28,7 +28,7 @@ public:
   void redo() override {}
   void postRedo() override {}
 
-  void modify();  // to a value that it never had
+  void modify();  // sets a value that the text has never had
   const std::wstring& transactedString() const { return m_transactedString; }
   std::wstring toString() const;
 
@@ -44,8 +44,8 @@ public:
   explicit PacketForTransactor(int startIndex) : TransactionPacket(nullptr), m_startIndex(startIndex) {}
   static const std::string& staticIdentifier();
   const std::string& identifier() const override { return staticIdentifier(); }
-  int startIndex() const { return m_startIndex; }  // in the history, when the transaction started
-  int endIndex() const { return m_endIndex; }      // when it was committed; -1 until then
+  int startIndex() const { return m_startIndex; }  // the index in the history when the transaction started
+  int endIndex() const { return m_endIndex; }      // the index when the transaction was committed; -1 until then
   void endIndex(int index) { m_endIndex = index; }
 
 private:

@@ -30,7 +30,7 @@ TextCommandResult onString(const std::wstring& id, Function&& function) {
   return {};
 }
 
-bool stopManager() {  // false: there is none
+bool stopManager() {  // returns false when there is none
   TestTransactionContext& context = TestTransactionContext::instance();
   TransactionMgr* const mgr = context.transactionMgr();
   if (!mgr) return false;

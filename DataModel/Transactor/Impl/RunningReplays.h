@@ -25,7 +25,8 @@ public:
   static void noteScheduled(const Entity*);
   // Releases the held entities of an asset that closes: a receiver may close another document.
   static void letGoOf(const Asset*);
-  static void noteMadeAgain(const Entity*);  // for a lost entity; observers hear of its creation at the end
+  // Call this for a lost entity that was made again; observers hear of its creation at the end.
+  static void noteMadeAgain(const Entity*);
 
   class Joining {  // the scope in which documents join in
   public:

@@ -24,7 +24,7 @@ public:
   UnitTestUtils(const UnitTestUtils&) = default;
   UnitTestUtils& operator=(const UnitTestUtils&) = default;
 
-  // Documents of the application. Null: the command failed.
+  // Documents of the application. The result is null when the command has failed.
   Document* createDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets, bool withSample);
   Document* openDocument(const std::wstring& path, bool fullyInitialize);
   Document* openDocumentAtTime(const std::string& documentId, const std::wstring& path,
