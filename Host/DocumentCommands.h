@@ -1,5 +1,5 @@
 #pragma once
 
 namespace Host {
-void registerDocumentCommands();  // those of the application itself
+void registerDocumentCommands();  // registers the commands of the application itself
 }

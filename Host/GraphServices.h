@@ -1,6 +1,6 @@
 #pragma once
-// Returns what the library asks an application about its cloud. This one has none, so its graphs are made from the open
-// documents.
+// Answers the library's questions about the application's cloud. This application has no cloud, so its graphs are made
+// from the open documents.
 
 namespace Host {
 void registerGraphServices();

@@ -7,7 +7,7 @@ struct Settings {
   // The folder of the user's data; when empty, the user's usual one, or a new folder for a test run.
   boost::filesystem::path home;
   bool testing = false;
-  bool keepFiles = false;  // test files stay
+  bool keepFiles = false;  // with true, the files of tests stay
   bool oneThread = false;  // whether documents are loaded and saved without workers
 };
 

@@ -5,7 +5,7 @@
 #include <exception>
 
 namespace Qv {
-// Runs `work`. An exception becomes an error of the status, and the answer is false. If the exception has no text, the
+// Runs `work`. An exception becomes an error of the status, and the result is false. If the exception has no text, the
 // error gets `unknownException`.
 template <class Work>
 bool catchInto(Status& status, const wchar_t* unknownException, Work work) {

@@ -73,7 +73,8 @@ void refreshState(int descriptor, const std::string& path) {
 bool isNameKnown(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
   if (file >= 0) ::close(file);
-  return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only tell who may read it now
+  // With any other error, the file exists but can't be opened now.
+  return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);
 }
 
 // Makes this machine read the names in the folder anew. For a large folder this takes a thousand times as long as
@@ -131,7 +132,8 @@ bool replace(const std::string& from, const std::string& to) {
   if (isNameKnown(to)) {
     // A process may have left this file when it was killed after both renames.
     removeAs(from + replacedEnding, replaced);
-    isNameKnown(replaced);  // makes this machine look: it may take both names for one file, and move nothing
+    // Makes this machine look again: otherwise it may take both names for the same file, and the rename does nothing.
+    isNameKnown(replaced);
     if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
     if (isNameKnown(to)) {  // the next rename would delete this file, and then fail
       errno = EEXIST;

@@ -1,7 +1,7 @@
 #pragma once
-// Tells for which thread the calling thread works. Mostly that is itself. A worker works for a thread that waits for
-// it, or at least stands still while the work begins. So the worker may read what belongs to that thread, and do with
-// it whatever else the work needs.
+// Tells for which thread the calling thread works. Usually, a thread works for itself. A worker works for a thread that
+// waits for it, or at least stands still while the work begins. So the worker may read what belongs to that thread, and
+// do with it whatever else the work needs.
 #include <cstdint>
 
 namespace Qv {

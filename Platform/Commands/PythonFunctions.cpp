@@ -76,7 +76,7 @@ bool addFlags(PyObject* value, const std::vector<std::string>& known, TextComman
 PyObject* makeResult(const TextCommandResult& result, char kind) {
   const std::string message = ToHString(result.message);
   if (kind == 'd' && !message.empty()) {
-    // Also after a failure: commands answer "0" when there is no current object.
+    // This is done after a failure, too, since commands return "0" when there is no current object.
     if (PyObject* const number = PyLong_FromString(message.c_str(), nullptr, 10)) return number;
     PyErr_Clear();
   }

@@ -1,5 +1,5 @@
 #pragma once
-// Curves and planes in space. All answers come from closed formulas, so they are as exact for flat angles as for steep
+// Curves and planes in space. All results come from closed formulas, so they are as exact for flat angles as for steep
 // ones.
 #include "Platform/Graph/Geometry.h"
 
@@ -19,7 +19,7 @@ public:
   virtual ~TqGeEntity3d();
   // True for the id of the object's own class and for the ids of its base classes.
   virtual bool isKindOf(EntityId id) const;
-  // True when the direction, the normal or the length is zero. The other functions then give meaningless answers.
+  // True when the direction, the normal or the length is zero. The other functions then return meaningless values.
   virtual bool isDegenerate() const = 0;
 };
 
@@ -46,7 +46,7 @@ public:
 protected:
   TqGeLinearEnt3d(const TqGePoint3d& point, const TqGeVector3d& direction);
   TqGePoint3d pointAt(double distance) const { return m_point + m_direction * distance; }
-  // These functions answer distances along the line, measured from pointOnLine().
+  // These functions return distances along the line, measured from pointOnLine().
   double footOf(const TqGePoint3d& point) const;
   double crossingOf(const TqGePlane& plane) const;  // 0 for a parallel plane
 

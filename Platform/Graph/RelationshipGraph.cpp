@@ -43,7 +43,7 @@ private:
   struct Level {
     const DocumentNode* node;
     std::vector<std::shared_ptr<DocumentNode>> targets;
-    std::vector<std::uint64_t> hashes;  // of the targets done so far
+    std::vector<std::uint64_t> hashes;  // the hashes of the targets that are done
     bool mayBeKept = true;
   };
 
@@ -78,7 +78,7 @@ private:
   }
 
   const std::uint64_t m_shape = DocumentNode::s_shape;
-  std::unordered_map<const DocumentNode*, std::uint64_t> m_met;  // in this walk
+  std::unordered_map<const DocumentNode*, std::uint64_t> m_met;  // the nodes that this walk has visited
 };
 
 std::uint64_t DocumentNode::hash() const { return NodeHashes().of(*this); }
