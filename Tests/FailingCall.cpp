@@ -44,8 +44,10 @@ struct stat staleInfo;
 constinit std::atomic<bool> isLookShared = false;
 
 constinit std::atomic<const char*> outdatedName = nullptr;
-constinit std::atomic<int> opensOfMissing = 0;  // how many opens for writing are still to come; the first one fails
-constinit std::atomic<int> formerFile = -1;     // what the first process gets that opens the outdated name for writing
+// The number of opens for writing that are still to come; the first one fails.
+constinit std::atomic<int> opensOfMissing = 0;
+// The first process that opens the outdated name for writing gets this file.
+constinit std::atomic<int> formerFile = -1;
 constinit std::atomic<bool> isNameOutdated = false;
 constinit std::atomic<bool> isInfoOutdated = false, isInfoKnownToDrive = false;
 struct stat outdatedInfo;
@@ -285,7 +287,7 @@ int statx(int folder, const char* path, int flags, unsigned wanted, struct statx
   if (isLossKnown) return refuse(ESTALE);
   if ((flags & AT_STATX_FORCE_SYNC) && isInfoKnownToDrive) isInfoOutdated = false;
   const int result = static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
-  if (isShare || otherDrive != 0) info->stx_dev_major += 1 + otherDrive;  // so that it looks like another drive
+  if (isShare || otherDrive != 0) info->stx_dev_major += 1 + otherDrive;  // makes it look like another drive
   return result;
 }
 // A network share doesn't count the folders inside a folder.

@@ -119,25 +119,27 @@ public:
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
   // Opens the file for editing in the context of the parent. Null on failure, with the reason in the status. Otherwise
-  // the answer is the first of these documents that there is:
-  // - the one that is edited there already;
-  // - the one that the parent references, which moves into the context, unless another document uses it too, it belongs
-  //   to an archive or holds computed results, or the application has opened or locked the original itself;
-  // - that of a new private copy. The parent's references still lead to the other one, and the application has to set
-  //   those of its entities, also passive ones, to the entities of the copy. Asset.h tells what else their classes do.
+  // the result is the first of these documents that exists:
+  // - the document of the file that is edited in the context already;
+  // - the document that the parent references. It then moves into the context, unless another document uses it too, it
+  //   belongs to an archive or holds computed results, or the application has opened or locked the original itself;
+  // - the document of a new private copy. The references of the parent's entities, also passive ones, still lead to the
+  //   former document, and the application has to set them to the entities of the copy. Asset.h tells what else the
+  //   classes of these entities do.
   // A save writes the file in the context. The application publishes it in three steps:
   // 1. It calls this once more, with the path of the document. The status has the warning "SavedSinceCopied" while the
-  //    original holds a save that the document is not based on. To publish would undo that save, so the application
+  //    original holds a save that the document is not based on. Publishing would undo that save, so the application
   //    asks the user, or leaves the copy to be kept as another version.
   // 2. It copies the files in the folder of the document's external blobs, all but ".lock", over those of the same name
-  //    beside the original, and then the document's file over the original. A blob that goes meanwhile isn't needed.
-  // 3. It closes a window of the original that has no unsaved changes, and opens it anew. Until then that shows the
-  //    former state, and its next save would keep the published one as another version. While shared copies are off,
-  //    other assemblies that show the original have to close before.
-  // The copy is removed when neither it nor the context document is open any more. Saved work that the original lacks
-  // then is kept beside it as another version.
+  //    beside the original, and then the document's file over the original. If a blob is deleted meanwhile, it isn't
+  //    needed.
+  // 3. If the original is open in a window without unsaved changes, it closes that and opens it anew. Otherwise the
+  //    window shows the former state, and its next save keeps the published state as another version. While shared
+  //    copies are off, other assemblies that show the original have to close before.
+  // The copy is removed when neither it nor the context document is open any more. If it has saved work that the
+  // original lacks, it is then kept beside the original as another version.
   // Saves and backups of the context document include only the copies that its references lead to, and the factories of
-  // those that are members of configured designs. Any other needs a save of its own.
+  // those that are members of configured designs. Other documents in the context need a save of their own.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;

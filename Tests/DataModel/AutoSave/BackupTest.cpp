@@ -91,7 +91,7 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
   startReading();
   const StrongRef<SimplePerson> owner(ann);
   EXPECT_EQ(owner->age(), 1);
-  EXPECT_GE(owner->refCount(), 2);  // the look has made it an owner
+  EXPECT_GE(owner->refCount(), 2);  // reading the reference has made it an owner
   struct : INonTxdEntityObserver {
   } selection;
   owner->subscribe(&selection);
@@ -110,9 +110,9 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
     EXPECT_TRUE(document->needsAutoSave());
   }
   EXPECT_EQ(events, "started cancelStarted cancelFinished");
-  deliverUntil([&] { return !document->needsAutoSave(); });  // long before the next sweep
+  deliverUntil([&] { return !document->needsAutoSave(); });  // this doesn't wait for the next sweep
 
-  // Its observer changes when a subscription begins that has waited for a worker.
+  // The observer changes when its subscription begins, which has waited for a worker.
   using namespace EntityTests;
   const StrongRef<Watcher> watcher = Watcher::make(asset->segment(SegmentType::eDesign));
   Document* const part = createDocument();
@@ -232,7 +232,7 @@ TEST_F(BackupTest, WhatSomebodyIsAtWorkOnIsBackedUpSoonAfterThat) {
   }
 }
 
-// No sweep finds the document at rest, and the next one is minutes away.
+// Each sweep finds the document busy, and the next one is minutes away.
 TEST_F(BackupTest, WhoeverEditsAllTheTimeHasABackupInTheFirstRest) {
   Document* const document = savedDocument("a.design");
   controller().restTime(50ms);
@@ -270,8 +270,8 @@ TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
   document->transactionMgr()->resetThreadId();
 }
 
-// The worker's takes and copies stop no other document's backup. Takes of the same one do so for a while, and so does
-// what the UI thread opens and closes.
+// When a worker takes and copies a document, this stops no backups of others. It stops backups of the same document
+// only for a while, and so do documents that the UI thread opens and closes.
 TEST_F(BackupTest, WorkKeepsNoDocumentFromItsBackup) {
   Document* const document = savedDocument("a.design");
   for (int i = 0; i < 20000; ++i) setAge(document->activeAsset(), std::to_string(i), 1);
@@ -375,7 +375,7 @@ TEST_F(BackupTest, AFailedWriteIsToldAndLeavesTheOlderCopy) {
   EXPECT_GT(reports, 0);
 }
 
-// The recovery declares a document clean whose copy is announced so.
+// A document whose copy is announced as unchanged becomes clean in a recovery.
 TEST_F(BackupTest, ACopyWithAnUndoneChangeIsNeverAnnouncedAsUnchanged) {
   Document* const document = savedDocument("a.design");
   Alerts alerts;
@@ -405,7 +405,7 @@ TEST_F(BackupTest, ACleaningWithdrawsTheBackupThatIsBeingWritten) {
     edit(document->activeAsset(), 2);
     controller().wakeUp();
     deliverUntil([&] { return AutoSaveGate::isAnythingLent() || !document->needsAutoSave(); });
-    deliverUntil([] { return !AutoSaveGate::isAnythingLent(); });  // it has been read
+    deliverUntil([] { return !AutoSaveGate::isAnythingLent(); });  // the backup has read the document
     EXPECT_TRUE(controller().removeAllSavedFile());
     const AutoSaveDisabler noOther(nullptr);
     deliverUntil([] { return !controller().isInAutoSavingProcess(); });
@@ -434,7 +434,7 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
     edit(document->activeAsset(), 4);
   }
   deliverUntil([&] { return !document->needsAutoSave(); });
-  EXPECT_EQ(site.texts, L"");  // it has only rested
+  EXPECT_EQ(site.texts, L"");  // the document has only rested, so there is no warning
   controller().restTime(0ms);
   makeOld();
   m_onPermission = [&](AutoSaveQueryPermissionEvent* event) {
@@ -442,7 +442,7 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
   };
   edit(document->activeAsset(), 5);
   for (int i = 0; i < 2; ++i) sweep();
-  EXPECT_EQ(site.texts, L"");  // the application wants it so
+  EXPECT_EQ(site.texts, L"");  // the application has refused the backup, so there is no warning
   m_onPermission = {};
   const AutoSaveDisabler noAutoSave(document);
   edit(document->activeAsset(), 3);
@@ -492,7 +492,7 @@ private:
   void reopen(Edited&);
   void checkCopies();
 
-  // The UI thread stands still, so the record is that of the document.
+  // The UI thread stands still, so the recorded state is the one that the backup reads.
   void documentAutoSaveStartedInBackground(AutoSaveEventBase* event) override {
     for (const Edited& edited : m_edited)
       if (edited.document == event->document()) m_expected = edited.now;

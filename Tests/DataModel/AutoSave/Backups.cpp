@@ -16,16 +16,18 @@ using namespace std::chrono_literals;
 
 void BackupsTest::enableAutoSave() {
   AutoSaveController::setDisabledInServiceContext(false);
-  // The controller cleans the folder beside its start, and must be through before a test puts anything there.
+  // The controller cleans the folder in the background when it starts. This must have ended before a test puts anything
+  // there.
   static std::once_flag started;
   std::call_once(started, [] {
     const std::filesystem::path leftover = recoveryFolder() / "leftover";
     std::filesystem::create_directories(leftover);
     controller();
     deliverUntil([&] { return !std::filesystem::exists(leftover); });
-    RecoveryFolder().cleanUp();  // waits for the other one's lock
+    RecoveryFolder().cleanUp();  // waits for the lock of the other clean-up
   });
-  // Tests without the controller leave copies that no list names, and it spares those while another instance runs.
+  // Tests without the controller leave copies that no list names. The clean-up doesn't delete these while another
+  // instance runs.
   std::error_code noFolder;
   for (const auto& file : std::filesystem::directory_iterator(recoveryFolder(), noFolder))
     if (file.path().extension() == ".backup") RecoveryFolder::deleteCopy(file.path().wstring());
@@ -36,10 +38,11 @@ BackupsTest::BackupsTest() {
   controller().restTime(0ms);
 }
 
-// Not before a derived test is complete: a scan of the recovery folder tells of its copies at any time.
+// This is not done in the constructor, since a scan of the recovery folder may fire events before a derived test is
+// complete.
 void BackupsTest::SetUp() { AutoSaveEventSource::get()->subscribe(this); }
 
-// Before the members of a derived test go, which its receivers use.
+// This is not done in the destructor, since the receivers use members of a derived test.
 void BackupsTest::TearDown() {
   AutoSaveController::setDisabledInServiceContext(true);
   AutoSaveEventSource::get()->unsubscribe(this);
@@ -74,7 +77,7 @@ void BackupsTest::bringBackupUpToDate(const Document* document) {
   deliverUntil([&] { return !document->needsAutoSave() && !controller().isInAutoSavingProcess(); });
 }
 
-// A document that gets a second backup has seen the whole first listing pass.
+// When a document gets its second backup, all documents that were listed before have had their turn.
 void BackupsTest::sweep() {
   Document* const last = createDocument();
   for (int round = 0; round < 3; ++round) {

@@ -1,5 +1,6 @@
 #pragma once
-// For tests in which backups run. The interval keeps its five minutes: a test wakes the thread when it wants a sweep.
+// The base of tests in which backups run. The interval between two sweeps stays at five minutes, and a test wakes the
+// thread when it wants a sweep.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "Tests/DataModel/Documents.h"
@@ -11,31 +12,32 @@
 namespace Qv {
 class BackupsTest : public DocumentsTest, public AutoSaveEventSite {
 public:
-  static void enableAutoSave();  // for every test that wants it; main() has disabled it
+  static void enableAutoSave();  // each test that needs auto-save calls this, since main() has disabled it
   static void deliverUntil(const std::function<bool()>& isDone);  // fails the test after a minute
 
 protected:
-  using Ages = std::map<std::string, int>;        // of the persons of an asset, by root name
-  using Contents = std::map<std::wstring, Ages>;  // by asset name
+  using Ages = std::map<std::string, int>;        // the ages of the persons in an asset, by their root names
+  using Contents = std::map<std::wstring, Ages>;  // the keys are the names of the assets
 
   BackupsTest();
   ~BackupsTest() override;
 
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
   static std::filesystem::path recoveryFolder();
-  void backUp(Document*);  // by a periodic sweep
-  // The same where a sweep may be at it already.
+  void backUp(Document*);  // waits for a backup by a periodic sweep
+  // Does the same when a sweep may already be running.
   void bringBackupUpToDate(const Document*);
   void sweep();  // returns when all that can be backed up has had its turn
 
-  static void setAge(Asset*, const std::string& name, int age);  // makes the person when missing; marks nothing
-  static void edit(Asset*, int age);                             // of "Ann", in a transaction, and marks the asset
+  // Makes the person if necessary; marks nothing as changed.
+  static void setAge(Asset*, const std::string& name, int age);
+  static void edit(Asset*, int age);  // sets the age of "Ann" in a transaction, and marks the asset
   static Contents contents(const Document*);
   Contents contentsOfFile(const std::wstring& path);
   Contents contentsOfCopy(const Document* document) { return contentsOfFile(controller().getAutoSavedFile(document)); }
-  Document* savedDocument(const std::string& fileName);  // its asset "A" holds Ann, who is 1
+  Document* savedDocument(const std::string& fileName);  // its asset "A" has the person "Ann", whose age is 1
   static void save(Document*);
-  std::string takeEvents();  // their names since the last call
+  std::string takeEvents();  // returns the names of the events since the last call
 
   void note(const char* event);
   void documentAutoSaveStartedInBackground(AutoSaveEventBase*) override { note("started"); }
@@ -57,6 +59,6 @@ public:
   Backups() { BackupsTest::enableAutoSave(); }
   ~Backups();
   static std::wstring force(Document*);  // returns the path of the copy
-  static std::wstring sweep(Document*);  // the same for a periodic one
+  static std::wstring sweep(Document*);  // does the same with a periodic backup
 };
 }

@@ -56,7 +56,7 @@ protected:
     EXPECT_TRUE(status.isOk()) << status.toString();
     return document;
   }
-  static void backUp(Document* document) {  // by a periodic sweep
+  static void backUp(Document* document) {  // waits for a backup by a periodic sweep
     ASSERT_TRUE(document->needsAutoSave());
     controller().restTime(std::chrono::milliseconds(0));
     controller().wakeUp();
@@ -74,7 +74,7 @@ protected:
     controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
     return records;
   }
-  // What is offered when the lists name another process in place of this one.
+  // Returns the copies that are offered after the lists name another process in place of this one.
   static std::vector<AutoSavedFileInfo> copiesOfEndedProcess() {
     controller().replaceSavedFile(L"");  // writes what is still pending
     using Files = std::filesystem::recursive_directory_iterator;
@@ -104,12 +104,12 @@ protected:
                          [](const std::filesystem::path& file) { return file.extension() == ".backup"; });
   }
 
-  // The top document refers to an entity that the part's file lacks.
+  // Makes the top document refer to an entity that the file of the part lacks.
   void editBoth(bool isBinary = true) {
     PersistenceOptionGroup::binaryPersistence(isBinary);
     make("parts/part");
     make("top", {"parts/part"});
-    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
+    PersistenceOptionGroup::binaryPersistence(true);  // otherwise there are no backups
     m_part = open("parts/part");
     m_top = open("top");
     const StrongRef<Node> added = Node::make(root(m_part)->segment(), L"added");
@@ -137,7 +137,7 @@ TEST_F(ChainTest, AReceiverCanOpenAnAssemblyInsideABackup) {
   for (int i = 0; i < 20; ++i) make(parts.emplace_back("part" + std::to_string(i)));
   make("other", parts);
   editBoth();
-  open("other")->close();  // with this the workers are awake
+  open("other")->close();  // this makes sure that the workers are awake
   std::string found;
   receiver.open = [&] { found = tree(open("other")); };
   EXPECT_TRUE(controller().forceCrashRecoveryBackup(m_top));
@@ -153,7 +153,8 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   const AutoSavedFiles dependents = controller().getAutoSavedFiles(record.contextFolderName());
   ASSERT_EQ(dependents.size(), 1u);
   const std::filesystem::path copy = dependents.begin()->first;
-  std::ofstream(copy.parent_path() / "AutoSavedFileList.xml") << "no XML";  // the staging folder has the same list
+  // The list in the staging folder has the same content.
+  std::ofstream(copy.parent_path() / "AutoSavedFileList.xml") << "no XML";
   m_top = recover(record);
   m_part = partOf(m_top);
   EXPECT_EQ(m_part->path(), path("parts/part"));
@@ -161,7 +162,7 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   EXPECT_TRUE(root(m_part)->child());
   EXPECT_EQ(root(m_top)->child(), root(m_part)->child());
 
-  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));  // into the same places
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));  // this writes the copies to the same places
   EXPECT_EQ(controller().getAutoSavedFiles(record.contextFolderName()).count(dependents.begin()->first), 1u);
   EXPECT_EQ(copies(), 3);
   save(m_top);
@@ -180,7 +181,7 @@ TEST_F(ChainTest, AnAssemblyComesBackWithoutAPartThatItsAddInCanNotComplete) {
   m_top->asset(0u)->markDirty(/*newRevision*/ true);
   backUp(m_top);
   const AutoSavedFileInfo record = crash();
-  int calls = 0;  // the part comes first, at both uses
+  int calls = 0;  // the part is completed first, both times when it is used
   g_onAddInHook = [&](const std::string& hook) {
     if (hook == "postFullyInitializeAsset" && ++calls <= 2) throw Exception(L"No licence");
   };
@@ -229,7 +230,7 @@ TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveAndNotWithTheTopDocument) {
     SCOPED_TRACE(isBackedUpAgain);
     editBoth();
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-    m_part->addLock(L"test");  // or it closes with the top document
+    m_part->addLock(L"test");  // otherwise the part would close with the top document
     m_top->close();
     ASSERT_TRUE(DocumentMgr::get()->isValid(m_part, /*acceptOpening*/ false));
     if (isBackedUpAgain) backUp(m_part);
@@ -340,7 +341,7 @@ TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
     make("b", {"a"});
     make("c", {"bolt"});
   };
-  // The backup of the first decides which record the others come with.
+  // Each document in turn is backed up first. That decides with which record the others come back.
   for (const auto& [first, isBinary] :
        {std::pair<std::string, bool>("bolt", true), {"a", true}, {"c", true}, {"bolt", false}}) {
     SCOPED_TRACE(first);
@@ -365,13 +366,13 @@ TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
   }
 }
 
-// The copy of the assembly has the part, too, as it was before its change.
+// The part has a copy from before its change, which comes with the copy of the assembly.
 TEST_F(ChainTest, APartWithACopyOfItsOwnComesBackOnce) {
   make("bolt");
   make("part", {"bolt"});
   make("top", {"part"});
   open("top")->markDirty(/*newVersion*/ true);
-  open("part")->impl()->markNeedsAutoSave();  // as after an undo
+  open("part")->impl()->markNeedsAutoSave();  // an undo marks the document in the same way
   for (const auto& [changed, copied] : {std::pair("bolt", "top"), {"part", "part"}}) {
     root(open(changed))->name(L"changed");
     open(changed)->asset(0u)->markDirty(/*newRevision*/ true);
@@ -395,8 +396,8 @@ TEST_F(ChainTest, APartWithACopyOfItsOwnComesBackOnce) {
   EXPECT_EQ(openFiles(), "bolt part top");
 }
 
-// An unchanged document can have a copy, too: only an undo needed it any more when the file was opened and changed
-// anew.
+// A file may be open as two documents: an unchanged one that only an undo needs, and one that was opened later and
+// changed. Both can have a copy.
 TEST_F(ChainTest, OfTwoDocumentsOfOneFileTheChangedOneComesBack) {
   make("part");
   for (const bool isChanged : {true, false}) {
@@ -446,7 +447,7 @@ TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
     SCOPED_TRACE(isBinary);
     PersistenceOptionGroup::binaryPersistence(isBinary);
     make("part");
-    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
+    PersistenceOptionGroup::binaryPersistence(true);  // otherwise there are no backups
     std::filesystem::copy_file(file("part"), file("theirs"));
     rename("theirs", L"theirs");
     m_part = open("part");
@@ -467,7 +468,7 @@ TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
   }
 }
 
-// A save removes no copy before it has replaced all files.
+// A save deletes copies only when it has replaced all files.
 TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;
   const fs::path copies = ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), kept = folder() / "kept";
@@ -480,7 +481,7 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
     SCOPED_TRACE(name + std::to_string(isPartReplaced) + std::to_string(isBinary));
     editBoth(isBinary);
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-    if (name == std::string("new")) {  // a document that was recovered before is no different
+    if (name == std::string("new")) {  // a document that was recovered before must behave alike
       m_top = recover(crash());
       m_part = partOf(m_top);
     }
@@ -512,7 +513,7 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
 }
 
 // The parameter says whether references open from shared copies.
-// Only the history of the assembly still holds the part, which is given up.
+// Only the history of the assembly keeps the part open, and the part's changes are given up.
 TEST_F(ChainTest, WhoHearsThatABackupIsDeletedMayCloseWhatHoldsItsDocument) {
   make("part");
   make("top");
@@ -567,7 +568,7 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   make("top", {"sub"});
   Document* top = open("top");
   change(editInContext("bolt", editInContext("sub", top)), L"bolt2");
-  XRefContext colleague(1);  // who takes the folder after the first crash
+  XRefContext colleague(1);  // a colleague takes the folder after the first crash
   for (int crashes = 0; crashes < 2; ++crashes) {
     for (Document* const document : {partOf(partOf(top)), partOf(top), top})
       if (document->needsAutoSave()) backUp(document);
@@ -584,7 +585,7 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   ASSERT_TRUE(top->close());
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   EXPECT_EQ(tree(open("bolt (other version 1)")), "bolt2");
-  EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // it had no changes
+  EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // the subassembly had no changes
 }
 
 TEST_P(ContextRecoveryTest, WhatWasSavedInContextIsToBeSavedThereAgain) {
@@ -597,7 +598,7 @@ TEST_P(ContextRecoveryTest, WhatWasSavedInContextIsToBeSavedThereAgain) {
   backUp(top);
   top = recover(crash());
   EXPECT_EQ(tree(top), "top2(bolt2)");
-  EXPECT_TRUE(partOf(top)->isDirty(false));  // its file is a new copy
+  EXPECT_TRUE(partOf(top)->isDirty(false));  // the part's own file is a new copy
 }
 
 // The process may be killed as soon as a backup is reported. The list is written later, and has the entry of the backup
@@ -642,7 +643,7 @@ TEST_P(ContextRecoveryTest, ABackupComesBackWholeAsSoonAsItIsReported) {
   }
 }
 
-// A copy that was written for an assembly is of use only with one of that, whose turn comes last.
+// A copy that was written for an assembly can be used only with a copy of the assembly, which is backed up last.
 TEST_P(ContextRecoveryTest, APartComesBackThoughItsAssemblyWasInUse) {
   struct Site : AutoSaveEventSite {
     Site() { AutoSaveEventSource::get()->subscribe(this); }
@@ -685,7 +686,7 @@ TEST_P(ContextRecoveryTest, ACopyDoesNotReplaceAFileThatAnotherDocumentHasSaved)
   Document* const bolt = open("bolt");
   Document* const top = open("top");
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(bolt));
-  editInContext("bolt", top);  // may take the document and its copy along
+  editInContext("bolt", top);  // this may take the document along, with its copy
   change(open("bolt"), L"saved");
   save(open("bolt"));
   crashWithSeveral();
@@ -726,7 +727,7 @@ TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsWorkOnAPart) {
   }
 }
 
-// He may have gone on with the assembly, and saved it, before he recovers the part that was edited there.
+// The user may have gone on with the assembly, and saved it, before the part is recovered that was edited there.
 TEST_P(ContextRecoveryTest, WhatTheUserHasOpenKeepsItsUnsavedChanges) {
   make("bolt");
   make("top", {"bolt"});
@@ -804,7 +805,7 @@ TEST_P(ContextRecoveryTest, WhatNothingInItsContextReferencesIsBackedUpAlone) {
   }
 }
 
-// With shared copies the bolt becomes a document of its own, which has no file when the program is killed again.
+// With shared copies, the bolt becomes a document of its own. It has no file yet when the program is killed again.
 TEST_P(ContextRecoveryTest, APartThatWasSavedAsAnotherFileComesBackWithWhatIsEditedBelowIt) {
   make("bolt");
   make("sub", {"bolt"});
@@ -967,7 +968,7 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
     EXPECT_EQ(namesOf(Utility::getSavableDocuments(top, /*saveAsLatest*/ false)), "table row");
     for (int crashes = 0; crashes < 2; ++crashes) {
       backUp(partOf(top));
-      if (isTableSaved) save(Utility::editedFactoryDocForSave(partOf(top)));  // and so it has no copy
+      if (isTableSaved) save(Utility::editedFactoryDocForSave(partOf(top)));  // a saved design has no copy
       top = recover(crash());
       EXPECT_EQ(tree(top), "top(row2)");
       EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
@@ -981,7 +982,7 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
   }
 }
 
-// Before its first configuration was edited, too, it had a copy of its own.
+// The design had a copy of its own before its first configuration was edited.
 TEST_P(ContextRecoveryTest, ADesignThatWasBackedUpAloneComesBackOnceWithItsConfiguration) {
   const ConfiguredDesigns application(/*byName*/ true);
   for (const char* const name : {"table", "row"}) make(name);
@@ -1066,7 +1067,7 @@ TEST_P(ContextRecoveryTest, ACopyInTheContextsFolderOpensWithTheDesignThatItIsGe
   backUp(row);
   const AutoSavedFileInfo record = crash();
   top = open("top");
-  std::wstring copy;  // the row's comes last
+  std::wstring copy;  // the copy of the row comes last
   for (const AutoSavedFileInfo& dependent : controller().dependentsOf(record)) {
     copy = dependent.oriSourceFile();
     std::filesystem::create_directories(std::filesystem::path(copy).parent_path());
@@ -1151,7 +1152,7 @@ TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes
     part = DocumentMgr::get()->document(path(reason + ".design"));
     part->addLock(L"test");
     EXPECT_TRUE(reason == "ownBackup" ? controller().forceCrashRecoveryBackup(part) : top->close());
-    EXPECT_EQ(std::filesystem::exists(dependent.autoSavedFile()), reason == "closeOfTop");  // it goes with the save
+    EXPECT_EQ(std::filesystem::exists(dependent.autoSavedFile()), reason == "closeOfTop");  // the save deletes the copy
     save(part);
     part->releaseLock(L"test");
     DocumentMgr::get()->impl()->closeAll();
@@ -1159,7 +1160,7 @@ TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes
   }
 }
 
-// The top document's backup promotes the part's files one by one, and meanwhile a save of the part deletes them.
+// The backup of the top document promotes the files of the part one by one. Meanwhile a save of the part deletes them.
 TEST_F(BlobRecoveryTest, ADependentsCopyGoesWhileItIsPromoted) {
   const ReferenceSpecificVersionSwitch partsAreEditedInPlace(false);
   Document *part = createDocument(), *top = createDocument();

@@ -32,9 +32,9 @@ const char* setting(const char* name) {
   return value ? value : "";
 }
 
-// The names of the roots are numbers that only grow, and a blob beside the package has the same number. Besides the
-// designs there are drafts, which begin without a file. The number of a draft's root tells its saved files, as
-// "draft3 7".
+// Each save gives a document a higher number, which its root and a blob beside the package show. Besides the designs
+// there are drafts, which begin without a file. A saved draft has a name like "draft3 7": the number of the draft,
+// which its root also has, and that of the file.
 class KilledWorker : public LinkedDocumentsTest, public AutoSaveEventSite {
 protected:
   static constexpr const char* designs[] = {"bolt", "nut", "sub", "top", "top2"};
@@ -42,7 +42,8 @@ protected:
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
   unsigned next(unsigned below) { return static_cast<unsigned>(m_random() % below); }
   std::string design(const std::string& name) const { return (m_place / name).string(); }
-  // A part whose changes in a context were set aside is older than its assembly knows it, which is a warning.
+  // A part may be older than its assembly knows it, when its changes in a context were set aside. That is only a
+  // warning.
   Document* open(const std::string& name) const {
     Status status;
     Document* const document = DocumentMgr::get()->open(path(name), status, nullptr);
@@ -51,8 +52,8 @@ protected:
     return document;
   }
 
-  // Journal: "name value ;" says that a save or a backup has finished, "name - ;" that the context's work may be gone.
-  // A process that is killed may leave half a line.
+  // In the journal, "name value ;" means that a save or a backup has finished, and "name - ;" that the work in the
+  // context may be gone. A process that is killed may leave half a line.
   void note(const std::string& line) const {
     const std::string text = "\n" + line + " ;";
     ASSERT_EQ(::write(m_journal, text.data(), text.size()), std::ssize(text));
@@ -76,7 +77,7 @@ protected:
   static StrongRef<Note> blob(const Document* document) {
     return StrongRef<Note>(document->asset(0u)->segment(SegmentType::eDesign)->rootEntity("note"));
   }
-  // The names of the designs, and for each draft that of the file that it was saved as last
+  // The names of the designs, and the name of the last saved file of each draft.
   std::vector<std::string> files() const {
     std::map<int, int> drafts;
     for (const fs::directory_entry& entry : fs::directory_iterator(m_place)) {
@@ -90,8 +91,8 @@ protected:
       names.push_back("draft" + std::to_string(number) + " " + std::to_string(file));
     return names;
   }
-  // In the journal the documents of a context have names of their own. One that nothing referenced comes back as
-  // another version of its original.
+  // In the journal, documents in a context have names of their own. If nothing referenced such a document, it comes
+  // back as another version of its original.
   std::string nameOf(const Document* document) const {
     if (draft(document) != 0) return "draft" + std::to_string(draft(document));
     const fs::path path = document->absolutePath();
@@ -108,7 +109,7 @@ protected:
     const Document* const topLevel = controller().documentBeingAutoSaved();
     const std::lock_guard lock(m_mutex);
     const fs::path copy = controller().getAutoSavedFile(event->document());
-    if (copy.empty() || m_bClosing) return;  // it goes with the copy
+    if (copy.empty() || m_bClosing) return;  // the copy is deleted, so nothing is noted
     const std::string name = nameOf(event->document());
     const bool isInContextFolder = copy.parent_path().filename().string().ends_with("_");
     if (isInContextFolder) {
@@ -147,11 +148,12 @@ protected:
   int m_journal = -1;
   int m_value = static_cast<int>(m_seed + 1) * 10000;
   int m_beingBackedUp = 0;
-  std::mutex m_mutex;  // guards the two below
-  // What a context folder holds counts only when the backup of its top-level document has finished too.
+  std::mutex m_mutex;  // guards the members below
+  // The copies in a context folder count only when the backup of their top-level document has finished, too.
   std::map<const Document*, std::map<std::string, int>> m_finishedBelow;
   bool m_bClosing = false;
-  bool m_bKilledInLastStep = false;  // of the next save, when the files are in place and the copies still there
+  // True when the next save is killed after it has replaced the files, but before it deletes the copies.
+  bool m_bKilledInLastStep = false;
 };
 
 void KilledWorker::begin() {
@@ -219,7 +221,8 @@ void KilledWorker::recoverAll() {
   for (const AutoSavedFileInfo& record : records) {
     Status status;
     EXPECT_TRUE(controller().recover(record, status)) << ToHString(record.oriSourceFile());
-    // The context has taken a document from its file, and that was opened anew; or its changes were set aside.
+    // There may be warnings: the context has taken a document from its file, which was opened anew, or the changes in
+    // the context were set aside.
     const std::string text = ToHString(status.toString());
     EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos ||
                 text.find("is older than the version") != text.npos)
@@ -251,7 +254,8 @@ void KilledWorker::check(const std::map<std::string, int>& atLeast) const {
     EXPECT_GE(values[name.substr(0, name.find(' '))], number) << name << " in " << openFiles();
 }
 
-// Nothing older than a saved draft comes back, neither without a file nor with the one that the draft had before.
+// No state that is older than a saved draft may come back, neither without a file nor with an earlier file of the
+// draft.
 void KilledWorker::checkDrafts(const std::map<std::string, int>& inFiles) const {
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
     const Document* const document = DocumentMgr::get()->document(i);
@@ -288,7 +292,8 @@ Document* KilledWorker::createDraft() {
 void KilledWorker::save(Document* document) {
   if (const int number = draft(document); number != 0 && (document->path().empty() || next(2) == 0))
     document->path(path(design("draft" + std::to_string(number) + " " + std::to_string(++m_value))));
-  // A context's documents are saved in its folder, and have no copies then. A backup may be reported meanwhile.
+  // Documents in a context are saved in its folder, and then have no copies. But a backup may be reported meanwhile, so
+  // this is done twice.
   const auto forgetContexts = [this] {
     for (const char* const name : designs) forget(std::string("context-") + name);
   };
@@ -350,7 +355,7 @@ void KilledWorker::workOn() {
   }
 }
 
-// Never on its own: the test below starts it.
+// This is no test by itself. The test below starts it in a process of its own.
 TEST_F(KilledWorker, DISABLED_Works) {
   begin();
   const std::map<std::string, int> inFiles = valuesOfFiles(), finished = readJournal();
@@ -364,11 +369,11 @@ TEST_F(KilledWorker, DISABLED_Works) {
   std::quick_exit(1);
 }
 
-// An application may also end by exit(), without a word to the controller.
+// An application may end by exit() without a call to the controller.
 TEST_F(KilledWorker, DISABLED_ExitsWhileABackupReads) {
   AutoSaveController::setDisabledInServiceContext(false);
   controller().restTime(0ms);
-  // exit() destroys the class of the entities first, then this, and calls the controller only after that.
+  // exit() destroys the class of the entities first, and then this object. Only after that does it call the controller.
   static const struct EndsSlowly {
     ~EndsSlowly() { std::this_thread::sleep_for(100ms); }
   } endsSlowly;

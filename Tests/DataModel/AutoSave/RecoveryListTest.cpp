@@ -1,4 +1,4 @@
-// The shared list and the folder, as other processes and other hands may have left them.
+// The shared list and its folder, as other processes or users may have left them.
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/AutoSave/Impl/RecoveryFolder.h"
@@ -153,8 +153,8 @@ TEST_F(RecoveryListTest, TheCleanUpSparesWhatIsListedOrOwned) {
   for (const auto& [name, isKept] : stays) EXPECT_EQ(fs::exists(folder / name), isKept) << name;
 }
 
-// The program may have any name, and run in another container. The list may still have the former owner of a copy that
-// it has claimed.
+// The process may be a program of any name, in another container. If it has claimed a copy, the list may still name the
+// former owner.
 TEST_F(RecoveryListTest, ACopyIsOffLimitsWhileItsProcessHoldsItsLock) {
   const fs::path copy = recoveryFolder() / "a.backup", running = recoveryFolder() / "7.running";
   for (const bool isListed : {true, false}) {
@@ -171,17 +171,17 @@ TEST_F(RecoveryListTest, ACopyIsOffLimitsWhileItsProcessHoldsItsLock) {
     RecoveryFolder().cleanUp();
     EXPECT_TRUE(fs::exists(copy) && fs::exists(running));
 
-    process = Zip::File();  // it has ended
+    process = Zip::File();  // the process has ended
     EXPECT_EQ(offered().size(), 1u);
     RecoveryFolder().cleanUp();
     EXPECT_FALSE(fs::exists(running));
-    EXPECT_EQ(offered().size(), 1u);  // a copy of a version that made no such file is no different
+    EXPECT_EQ(offered().size(), 1u);  // earlier versions made no such file, and their copies are offered, too
     EXPECT_TRUE(controller().claimAutoSave(copy.wstring()));
     EXPECT_TRUE(controller().deleteARecoveryFile(copy.wstring()));
   }
 }
 
-// The child has the identity of this process at first, as a process in another container may have it.
+// At first, the child has the same identity as this process. This also happens with a process in another container.
 TEST_F(RecoveryListTest, AForkedProcessHasItsOwnLockAndKeepsNoOther) {
 #if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
   GTEST_SKIP() << "After a fork the sanitizer's own locks may stay with a thread that is gone.";
@@ -200,13 +200,13 @@ TEST_F(RecoveryListTest, AForkedProcessHasItsOwnLockAndKeepsNoOther) {
   std::uint32_t answers[2]{};
   EXPECT_EQ(::read(answer[0], answers, sizeof answers), ssize_t{sizeof answers});
   ::waitpid(child, nullptr, 0);
-  const auto runs = [](std::uint32_t id) {  // the clean-up may have removed the file of one that has ended
+  const auto runs = [](std::uint32_t id) {  // the clean-up may have removed the file of an ended process
     const fs::path file = recoveryFolder() / (std::to_string(id) + ".running");
     return fs::exists(file) && !Zip::AsideFile::lockIfFree(file.string());
   };
   EXPECT_NE(answers[0], own);
   EXPECT_TRUE(runs(own));
-  deliverUntil([&] { return !runs(answers[0]); });  // the grandchild lets go as soon as it runs
+  deliverUntil([&] { return !runs(answers[0]); });  // the grandchild releases the lock as soon as it runs
   ::kill(static_cast<pid_t>(answers[1]), SIGKILL);
   for (const int end : answer) ::close(end);
 }
@@ -236,7 +236,7 @@ TEST_F(RecoveryListTest, AnyListGetsTheCopiesThatItLacks) {
   boost::replace_all(announcement, std::to_string(OS::platformProcessId()), "7");
   for (const char* const state : {"not listed yet", "damaged", "lost", "whole"}) {
     SCOPED_TRACE(state);
-    if (state == std::string("not listed yet")) {  // the two files as a killed process would have left them
+    if (state == std::string("not listed yet")) {  // makes the two files that a killed process would have left
       fs::copy_file(own, copy);
       put(copy.string() + ".entry", announcement);
       putList(entry(m_folder.path() / "a.design"), recoveryFolder() / "hostile.backup.entry");
@@ -317,7 +317,7 @@ TEST_F(RecoveryListTest, ARecoveredDocumentKeepsItsCopyUntilItIsSavedElsewhere) 
     backUp(document);
     EXPECT_EQ(controller().getAutoSavedFile(document) == copy, !inPlace);
     DocumentEventSource::get()->subscribe(&site);
-    save(document);  // "(~recovered)" goes from the name
+    save(document);  // the name loses its "(~recovered)"
     DocumentEventSource::get()->unsubscribe(&site);
     EXPECT_EQ(std::exchange(site.renamed, 0), 1);
     document->close();
@@ -361,7 +361,7 @@ TEST_F(RecoveryListTest, Commands) {
   const struct {
     std::string line;
     int code;
-    std::string message;  // or a part of it
+    std::string message;  // the message, or a part of it
   } cases[] = {
       {"AutoSave.Status", 0, "1 files available for recovery.\n\tFile Name: A\n\tFile Saved Time: 2024\n0 files were"},
       {"AutoSave.GatherDiagnostics " + m_folder.path().string(), 0, ""},
@@ -393,7 +393,7 @@ TEST_F(RecoveryListTest, Commands) {
   EXPECT_FALSE(fs::exists(m_folder.path() / "CrashRecovery/a.backup"));
 }
 
-// Its own copies are in the list too, and are newer.
+// The copies of this process are in the list, too, and are newer.
 TEST_F(RecoveryListTest, CommandsGoByWhatIsOffered) {
   Document* const document = savedDocument("a.design");
   edit(document->activeAsset(), 2);
@@ -421,7 +421,7 @@ TEST_F(RecoveryListTest, CommandsGoByWhatIsOffered) {
   for (const auto& deletion : deletions) {
     deletion();
     EXPECT_EQ(controller().getAutoSavedFile(document), L"");
-    backUp(document);  // its changes are protected again
+    backUp(document);  // the changes of the document have a copy again
   }
 }
 
@@ -446,7 +446,7 @@ TEST_F(RecoveryListTest, TheTrackerTellsWhatBecomesOfARecoveredDocument) {
   CrashRecoveryEvent event(document->lineageId(), Event::eAfter);
   event.followUpWorkflow("Save");
   for (int i = 0; i < 2; ++i)
-    AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(&event);  // the second tells nothing
+    AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(&event);  // the second event reports nothing
   Analytics::receiver({});
   EXPECT_TRUE(reports.starts_with(L"CrashRecovery")) << reports;
   EXPECT_NE(reports.find(L"Follow-upWorkflow=Save"), std::wstring::npos) << reports;

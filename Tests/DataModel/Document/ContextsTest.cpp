@@ -40,7 +40,7 @@ class Contexts : public LinkedDocumentsTest, public testing::WithParamInterface<
 protected:
   Contexts() { PathInfo::root((folder() / "home").string()); }
   ~Contexts() override {
-    m_pMgr->impl()->closeAll();  // while the folder is there
+    m_pMgr->impl()->closeAll();  // this must happen before the folder is deleted
     PathInfo::root({});
   }
 
@@ -193,7 +193,8 @@ TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
   make("top", {"part"});
   std::vector<Document*> changed{open("other"), open("top")};
   if (!GetParam()) changed.push_back(partOf(changed[1]));
-  for (const bool isKnown : {false, true}) {  // false: the files were protected while they are open
+  // With false, the files become read-only while they are open, and nobody has noticed yet.
+  for (const bool isKnown : {false, true}) {
     for (Document* const document : changed) {
       document->asset(0u)->markDirty(/*newRevision*/ true);
       std::filesystem::permissions(document->path(), std::filesystem::perms::owner_read);
@@ -214,7 +215,7 @@ TEST_P(Contexts, OneQuestionNamesAllFilesThatASaveNeedsWritable) {
   EXPECT_TRUE(changed[0]->isDirty(false));
 }
 
-// While one lives, the user "root" can't write into a write-protected folder either.
+// While an object of this class lives, even the user "root" can't write into a write-protected folder.
 class HeededPermissions {
 public:
   HeededPermissions() {
@@ -294,7 +295,7 @@ TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
     EXPECT_EQ(root(open("other (other version 1)"))->name(), L"edited too");
     Document* const next = open("top");
     EXPECT_EQ(edit("part", next)->path(), path("_XRef_/2/part"));
-    if (savesAgain) {  // where it lasts
+    if (savesAgain) {  // saves again in the ended context
       renameAndSave(part, L"second");
       EXPECT_EQ(part->path(), path("part (other version 1)"));
       EXPECT_FALSE(exists("_XRef_/1"));
@@ -325,7 +326,8 @@ TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
     if (isInserted) top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
     part->asset(0u)->markDirty(/*newRevision*/ true);
     edit("part", top);
-    EXPECT_EQ(m_status.isWarning(), !GetParam() || isInserted);  // the assembly has shown what the copy lacks
+    // With shared copies, the assembly shows these changes only if the part was inserted from its window.
+    EXPECT_EQ(m_status.isWarning(), !GetParam() || isInserted);
     m_status.clear();
     renameAndSave(part, L"while the assembly is open");
     EXPECT_EQ(root(open("part"))->name(), L"while the assembly is open");
@@ -339,7 +341,7 @@ TEST_P(Contexts, PartInAWindowOfItsOwnIsSavedToItsFile) {
   for (const bool hasWindow : {false, true}) {
     Document *const top = open("top"), *const shown = partOf(top);
     hasWindow ? shown->addLock(L"window") : EIPMgr::get().addEIPLock(top, shown);
-    // No save writes a shared copy, so it may go into the context.
+    // A shared copy can always move into the context, since no save writes it.
     EXPECT_EQ(edit("part", top) == shown, GetParam() || !hasWindow);
     if (hasWindow) shown->releaseLock(L"window");
     m_pMgr->impl()->closeAll();
@@ -356,13 +358,13 @@ TEST_P(Contexts, WhoEditsASubassemblyIsToldOfUnsavedPartsThatItsOwnWindowShows) 
   part->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_FALSE(sub->isDirty(false));
   edit("sub", top);
-  EXPECT_EQ(m_status.isWarning(), !GetParam());  // with copies the assembly has never shown these changes
+  EXPECT_EQ(m_status.isWarning(), !GetParam());  // with copies, the assembly has never shown these changes
   m_status.clear();
   make("above", {"sub"});
   make("whole", {"above"});
   open("above");
   edit("above", open("whole"));
-  EXPECT_TRUE(m_status.isOk()) << ToHString(m_status.toString());  // in place, it uses the same subassembly
+  EXPECT_TRUE(m_status.isOk()) << ToHString(m_status.toString());  // without copies, it uses the same subassembly
   for (const bool isPublished : {false, true}) {
     m_status.clear();
     renameAndSave(part, L"saved in the context");
@@ -443,7 +445,7 @@ TEST_P(Contexts, PartThatIsNotSavedSaysSo) {
   make("part");
   make("top", {"part"});
   Document* const top = open("top");
-  partOf(top)->onDisk(false);  // as after a failed save under another name
+  partOf(top)->onDisk(false);  // a failed save under another name leaves this state
   for (const bool hasWindow : {false, true}) {
     if (hasWindow) open("part");
     m_status.clear();
@@ -621,7 +623,7 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
   EXPECT_EQ(textInContext("part (other version 1).txt"), hasNewer ? "changed" : "");
 }
 
-// A recovered document is saved over a fresh copy when its context is opened first.
+// When the context of a recovered document is opened first, the document is saved over a new copy.
 TEST_P(Contexts, ASaveOverAFreshCopyKeepsNoOtherVersionOfThat) {
   make("part");
   make("top", {"part"});
@@ -655,7 +657,7 @@ TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
 }
 
 TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
-  const WindowsShare share;  // where the library knows less of folders
+  const WindowsShare share;  // on a share, the library knows less about folders
   make("part");
   make("top", {"part"});
   const auto leaveWork = [&](const std::string& context, const std::wstring& text, const std::string& ending = {}) {

@@ -1,5 +1,5 @@
-// Documents that only an undo needs (Document/Impl/DocumentUse.h): whose unsaved changes stay, and whose are never
-// shown again.
+// Tests of documents that only an undo needs (Document/Impl/DocumentUse.h): when unsaved changes stay, and when they
+// are given up for ever.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
@@ -102,7 +102,7 @@ TEST_F(DocumentHoldsTest, AnApplicationCanCloseDocumentsUntilNoneAnswersTrue) {
       for (unsigned i = 0; i < mgr->documents() && closed < 9;) mgr->document(i)->close() ? ++closed : ++i;
       AutoSaveController::get()->remoteTermination(false);
       EXPECT_EQ(openFiles(), "") << isInWindow << isTerminating;
-      // The close of the part counts when the application has opened it, and when its changes are given up.
+      // The close of the part is counted when the application has opened the part, or when its changes are given up.
       EXPECT_EQ(closed, isInWindow || !isTerminating ? 3u : 2u);
       mgr->impl()->closeAll();
     }

@@ -35,9 +35,9 @@ using WholeTests::Mesh;
 
 // What a file holds.
 struct File {
-  std::string id;                             // the text of its root: no two states share one
-  std::map<std::string, std::wstring> parts;  // by the names of the components: their original files
-  std::set<std::string> saves = {};           // the ids that its list of versions stands for
+  std::string id;                             // the text of the root, which is different in each state
+  std::map<std::string, std::wstring> parts;  // the path of each component's original, by the names of the components
+  std::set<std::string> saves = {};           // the ids of all states that the file's list of versions includes
 };
 
 struct State {
@@ -49,12 +49,12 @@ struct State {
 struct Open {
   State state;
   std::vector<State> done, undone;
-  File file;  // what its own file holds
+  File file;  // the content of the document's own file
   bool hasWindow = false;
 };
 using Files = std::map<std::wstring, File>;
 
-// The application's configured designs: "row" is generated from "table" beside it.
+// Plays an application with configured designs: "row" is generated from the file "table" beside it.
 struct ConfiguredDesigns : DocumentMetaDataMgr, IConfigMemberUtil {
   using IConfigMemberUtil::isConfigMemberOOD;
   bool isConfigMember(Path path) const override {
@@ -71,7 +71,7 @@ struct ConfiguredDesigns : DocumentMetaDataMgr, IConfigMemberUtil {
 std::filesystem::path blobsOf(const std::wstring& path) {
   return std::filesystem::path(path).replace_extension(".Blobs");
 }
-// One that was made in a context stands for itself.
+// A document that was made in a context is its own original.
 std::wstring originalOf(const Document* document) {
   return document->originalPath().empty() ? document->path() : document->originalPath();
 }
@@ -85,7 +85,8 @@ protected:
   ContextHistoryTest() {
     BackupsTest::enableAutoSave();
     PathInfo::root((folder() / "home").string());
-    FlagsManager::get()->setFeatureValue("isConfigVersionsOnDemandEnabled", true);  // members open without their table
+    // Members can be opened without their table.
+    FlagsManager::get()->setFeatureValue("isConfigVersionsOnDemandEnabled", true);
     DocumentEventSource::get()->subscribe(this);
   }
   ~ContextHistoryTest() override {
@@ -163,20 +164,21 @@ private:
   DocumentMgr* const m_pMgr = DocumentMgr::get();
   unsigned m_nIds = 0;
   std::filesystem::path m_project;
-  std::map<std::string, std::string> m_meshes;             // by the id of the state that has it
-  std::map<std::string, std::set<std::string>> m_earlier;  // by id: the states that it was made from
-  Files m_files;                                           // also the copies in contexts
-  std::map<std::string, File> m_saved;                     // all that was ever saved, by id
+  std::map<std::string, std::string> m_meshes;  // the keys are the ids of the states
+  // The states from which each state was made; the keys are ids.
+  std::map<std::string, std::set<std::string>> m_earlier;
+  Files m_files;                        // includes the copies in contexts
+  std::map<std::string, File> m_saved;  // everything that was ever saved, by id
   std::set<std::string> m_savedAgain;
   std::map<Document*, Open> m_open;
 };
 
-// What a document that has just been opened may show.
+// The contents that a newly opened document may show.
 std::vector<File> ContextHistoryTest::expectedFiles(const Document* document) const {
   std::vector<File> files;
   if (document->openedForReferenceinXA()) {
     if (const auto file = m_files.find(document->path()); file != m_files.end()) return {file->second};
-    const std::set<Document*> seen = reachedFrom(windows());  // A copy that only an undo needs makes way for a new one.
+    const std::set<Document*> seen = reachedFrom(windows());  // a copy that only an undo needs is replaced by a new one
     std::vector<File> seenFiles;
     for (const auto& [other, open] : m_open)
       if (isSharedCopy(other) && originalOf(other) == originalOf(document))
@@ -218,7 +220,7 @@ std::map<std::string, Document*> ContextHistoryTest::targetsIn(const Document* d
   return targets;
 }
 
-// What a recovery can't bring back into its context is another version of the part.
+// If a recovery can't bring a document back into its context, it becomes another version of the part.
 bool ContextHistoryTest::fits(const State& state, const File& file) {
   return state.id == file.id && std::ranges::equal(state.targets, file.parts, [](const auto& found, const auto& part) {
            const std::wstring path = originalOf(found.second), &original = part.second;
@@ -311,7 +313,7 @@ void ContextHistoryTest::replay(Document* document, bool undoing) {
   findNew();
 }
 
-// Null deletes the component.
+// Leads the component to the part. With null, the component is deleted.
 void ContextHistoryTest::lead(Document* parent, const std::string& component, Document* part) {
   Open& open = m_open.at(parent);
   const State before = open.state;
@@ -341,7 +343,8 @@ void ContextHistoryTest::remove(Document* parent) {
   lead(parent, component, nullptr);
 }
 
-// Of a part that references nothing, neither in its file nor in an open document of that, so that no circle can arise.
+// Inserts a part that references nothing, neither in its file nor in an open document of that file. So no circle can
+// arise.
 void ContextHistoryTest::insert(Document* parent) {
   std::vector<std::wstring> files = originals();
   std::erase_if(files, [&](const std::wstring& file) {
@@ -368,7 +371,7 @@ void ContextHistoryTest::insert(Document* parent) {
     opened(part, status, {{id, {}}});
     m_open.at(part).file.id.clear();
     EXPECT_TRUE(part->path(newPath("made")));
-    save(part);  // else it can't be referenced
+    save(part);  // a part without a file can't be referenced
   } else {
     part = way == 1 ? m_pMgr->openForReference(file, status, {}) : m_pMgr->openForReferenceXA(file, parent, status, {});
     opened(part, status);
@@ -381,7 +384,7 @@ void ContextHistoryTest::editInContext(Document* parent) {
   if (open.state.targets.empty()) return;
   const auto [component, target] = any(open.state.targets);
   const std::wstring original = originalOf(target);
-  if (!std::filesystem::exists(original)) return;  // it came back from a crash, and has to be saved first
+  if (!std::filesystem::exists(original)) return;  // a part that came back from a crash has to be saved first
   log("edit " + component + " in", parent);
   const std::wstring path = target->path();
   Status status;
@@ -432,7 +435,7 @@ Document* ContextHistoryTest::opened(Document* document, const Status& status, c
   return document;
 }
 
-// A window holds a lock on its document, and now and then so does a second view.
+// Gives the document a window, which holds a lock on it. Now and then a second view does so for a moment.
 void ContextHistoryTest::window(Document* document) {
   if (!std::exchange(m_open.at(document).hasWindow, true)) document->addLock(L"window");
   if (next(4) != 0) return;
@@ -448,7 +451,7 @@ void ContextHistoryTest::open(const std::wstring& path) {
   window(opened(document, status));
 }
 
-// All files of a design in one, which is opened as the user would.
+// Packs all files of a design into one archive, and opens that as a user would.
 void ContextHistoryTest::openArchive(const std::wstring& rootPath) {
   const std::string archive = "archive" + std::to_string(++m_nIds);
   log("open " + archive + " of " + name(rootPath));
@@ -495,7 +498,7 @@ void ContextHistoryTest::createFromTemplate(const std::wstring& path) {
   m_log += " is " + name(document);
 }
 
-// A template that is deleted before the new document is saved.
+// Makes a new document from a template, which is deleted before the document is saved.
 void ContextHistoryTest::useTemplate(Document* source) {
   const std::wstring path = newPath("templates/t");
   log("template " + name(path) + " of", source);
@@ -503,7 +506,7 @@ void ContextHistoryTest::useTemplate(Document* source) {
   Status status;
   source->saveCopyAs(path, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
   check(status);
-  if (status.isWarning()) {  // it needs a part that no save has written yet
+  if (status.isWarning()) {  // the template lacks a part that no save has written yet
     std::filesystem::remove(path);
     return;
   }
@@ -536,7 +539,8 @@ void ContextHistoryTest::save(Document* document) {
   const std::function<void(Document*)> expectSaved = [&](Document* part) {
     if (!seen.insert(part).second) return;
     const Open& open = m_open.at(part);
-    if (!part->isReadOnlyRefdDoc() && open.file.id != open.state.id)  // one that has stepped aside, too
+    // Documents that have stepped aside need no save either.
+    if (!part->isReadOnlyRefdDoc() && open.file.id != open.state.id)
       throw std::runtime_error(name(part) + " was not saved: " + open.file.id + " for " + open.state.id);
     if (part != document && part->isConfigMember() && part->openedForReferenceinXA())
       if (Document* const factory = m_pMgr->document(part->factoryLocalPath())) expectSaved(factory);
@@ -566,17 +570,17 @@ void ContextHistoryTest::saveCopy(Document* document) {
   m_files[path] = m_saved[file.id] = file;
 }
 
-// The application puts what was saved in a context in the place of the part.
+// Copies what was saved in a context over the original, as an application does.
 void ContextHistoryTest::publish(Document* part) {
   if (!part->openedForReferenceinXA() || !isInXRef(part->path())) return;
   save(part);
-  if (!isInXRef(part->path())) return;  // it has outlived its context
+  if (!isInXRef(part->path())) return;  // the context had ended, so the save went to another path
   const auto saved = m_files.find(part->path());
-  if (saved == m_files.end()) return;  // it had no changes, and others may have saved the original since
+  if (saved == m_files.end()) return;  // the part had no changes, and others may have saved the original since
   log("publish", part);
   const std::wstring from = part->path(), to = originalOf(part);
   std::error_code noFolder;
-  boost::system::error_code gone;  // what has lost its use is still being deleted
+  boost::system::error_code gone;  // unused files are still being deleted, so an error is ignored
   for (const auto& blob : std::filesystem::directory_iterator(blobsOf(from), noFolder)) {
     const std::string file = blob.path().filename();
     std::filesystem::create_directory(blobsOf(to));
@@ -588,11 +592,12 @@ void ContextHistoryTest::publish(Document* part) {
   isMadeFrom(m_files[to].id, before.id);
 }
 
-// All documents close as in a crash, and come back from backups.
+// Closes all documents as in a crash, and recovers them from their backups.
 void ContextHistoryTest::crash() {
   log("crash");
-  std::vector<File> unsaved, comingBack;  // with the changed ones come others that lead to them
-  // By path and state: several documents may show one state, and a file may be newer than its document was.
+  std::vector<File> unsaved, comingBack;  // a changed document brings others back with it, which lead to it
+  // The keys are paths and states, since several documents may show the same state, and a file may be newer than its
+  // document.
   std::map<std::pair<std::wstring, std::string>, std::set<std::string>> saves;
   for (const auto& [document, open] : m_open) {
     comingBack.push_back(asFile(open));
@@ -627,8 +632,8 @@ void ContextHistoryTest::crash() {
     auto& [state, done, undone, file, hasWindow] = m_open.at(document);
     if (m_files.contains(document->path())) file.id = m_files.at(document->path()).id;
     if (const auto known = saves.find({document->path(), state.id}); known != saves.end()) file.saves = known->second;
-    if (document->lockCount() == 0) window(document);                    // it got a name of its own
-    if (document->path().empty()) document->path(newPath("recovered"));  // it was never saved
+    if (document->lockCount() == 0) window(document);                    // the document has got a name of its own
+    if (document->path().empty()) document->path(newPath("recovered"));  // the document was never saved
   }
   for (const File& file : unsaved)
     if (std::ranges::none_of(m_open, [&](const auto& entry) { return entry.second.state.id == file.id; }) &&
@@ -651,7 +656,7 @@ void ContextHistoryTest::compare() {
   }
 }
 
-// After all documents have closed.
+// Compares all files with the model. All documents must be closed.
 void ContextHistoryTest::compareFiles() {
   std::set<std::string> present;
   std::erase_if(m_files, [](const auto& file) { return isInXRef(file.first); });
@@ -695,7 +700,7 @@ std::set<Document*> ContextHistoryTest::reachedFrom(const std::vector<Document*>
   return reached;
 }
 
-// In the same order in each run.
+// The documents are sorted, so that each run of a seed has the same order.
 std::vector<Document*> ContextHistoryTest::documents(const std::function<bool(Document*)>& areWanted) const {
   std::vector<Document*> documents;
   for (const auto& [document, open] : m_open)
@@ -708,13 +713,13 @@ std::vector<Document*> ContextHistoryTest::windows() const {
   return documents([&](Document* document) { return m_open.at(document).hasWindow; });
 }
 
-// What the user sees. Others may be open only because an undo can need them.
+// The documents that the user sees. Others may be open only because an undo may need them.
 std::vector<Document*> ContextHistoryTest::editable() const {
   const std::set<Document*> seen = reachedFrom(windows());
   return documents([&](Document* document) { return seen.contains(document) && !isSharedCopy(document); });
 }
 
-// In which parts can be edited.
+// The documents in whose context parts can be edited.
 std::vector<Document*> ContextHistoryTest::contexts() const {
   std::vector<Document*> documents = editable();
   std::erase_if(documents, [&](Document* document) {

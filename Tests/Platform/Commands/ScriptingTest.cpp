@@ -11,7 +11,7 @@
 
 namespace Qv {
 namespace {
-// A command that lives to the end of the process, as each bound command does. It answers "<parameter>..." and
+// A command that lives to the end of the process, as each bound command does. It returns "<parameter>..." and
 // "/flag...". With /answer it returns the first parameter, and fails when there is a second one.
 class Echo : public TextCommand {
 public:

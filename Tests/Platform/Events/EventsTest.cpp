@@ -28,7 +28,7 @@ struct Hearer : EventSite {
 };
 void Bell::ring(Rung* event) { fireToSites(*this, &Hearer::rung, event); }
 
-// Fires the event, and answers who has heard it.
+// Fires the event, and returns the names of those who have heard it.
 std::string heard(Bell& bell, std::string& log, Rung event = Rung()) {
   log.clear();
   bell.ring(&event);
