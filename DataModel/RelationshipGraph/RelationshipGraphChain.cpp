@@ -1,6 +1,6 @@
-// RelationshipGraphUtility's graph through a chain of documents, down to a document that is edited in place. Each
-// lineage of the chain gets a graph of its own. The root of that graph then replaces the lineage's node in the graph
-// before it.
+// How RelationshipGraphUtility makes a graph through a chain of documents, down to a document that is edited in place.
+// Each lineage of the chain gets a graph of its own. The root of that graph then replaces the lineage's node in the
+// graph before it.
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Links/LinkMgr.h"

@@ -12,7 +12,7 @@ namespace TransactionUtil {
 // Starts a transaction. Inside an identified top-level transaction the new one is unidentified, so that an undo takes
 // both back together.
 void startTransaction(Asset* asset, const std::string& name);
-// False when no transaction was open, and when nothing was changed: then it is aborted.
+// False when no transaction was open. Also false when nothing was changed, and then the transaction is aborted.
 bool commitTransaction(Asset* asset);
 void abortTransaction(Asset* asset, bool restart);
 void abortAndRestart(Asset* asset);

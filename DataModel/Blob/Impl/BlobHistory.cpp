@@ -97,7 +97,8 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   if (!part) return nullptr;
   if (kept.isExternal) {
     const TemporaryFile file(L"qvBlob");
-    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());  // the part had its former file there
+    // The record of the former file begins at this path.
+    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());
     if (!kept.content.extractTo(file) || !part->createZipPartFromFile(file)) {
       part->destroy();
       throw std::runtime_error("An external file that an undo has brought back could not be written: " +

@@ -1,5 +1,4 @@
-// Loading and saving. A load reads first what the segment is, then its entities; a save writes them the other way
-// round.
+// Loading and saving. A load reads the meta stream first and then the entities. A save writes them in reverse order.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"

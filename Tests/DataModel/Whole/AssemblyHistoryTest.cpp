@@ -446,7 +446,7 @@ void AssemblyHistoryTest::copy(Open& open) {
 
 // Files
 
-// Adds the document to the model. A document that is open from the file already stays as it is, and so does a copy
+// Adds the document to the model, unless it is open already. An open document keeps its state, even if it is a copy
 // whose original has changed.
 Open& AssemblyHistoryTest::modelOpen(const std::wstring& path, const File& file, bool forReference) {
   const bool isCopy = forReference && GetParam();
