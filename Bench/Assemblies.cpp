@@ -143,7 +143,7 @@ void makeAssemblyFiles(const Project& project, unsigned n, StepTimes& times) {
 
   std::vector<Document*> below;
   for (unsigned i = n; i-- > 0;) below = {Project::reference(project.make("link" + std::to_string(i)), below)};
-  Project::saveWith(below.front(), {});  // with all below it
+  Project::saveWith(below.front(), {});  // saves the document and all documents below it
   below.clear();
   for (unsigned level = 0; level < diamondLevels; ++level)
     below = {project.make("left" + std::to_string(level), below), project.make("right" + std::to_string(level), below)};

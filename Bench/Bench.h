@@ -19,7 +19,7 @@ struct Road {
 };
 
 void report(const std::string& step, double seconds);
-double peakMegabytes();  // of the whole process, so far
+double peakMegabytes();  // the largest memory that the process has used so far
 
 template <class Work>
 double seconds(Work work) {

@@ -1,5 +1,5 @@
 #pragma once
-// What the application brings to the library: its types and its own commands.
+// The application's contribution to the library: its types and its own commands.
 
 namespace Host {
 // Registers the types and commands; call it when the library is loaded and no start-up hook has run yet.

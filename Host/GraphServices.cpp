@@ -44,7 +44,7 @@ public:
   }
 
 private:
-  std::map<std::string, std::shared_ptr<RelationshipGraph>> m_graphs;  // by the id of the root
+  std::map<std::string, std::shared_ptr<RelationshipGraph>> m_graphs;  // the keys are the ids of the roots
 };
 }
 

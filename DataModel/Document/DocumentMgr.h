@@ -209,7 +209,7 @@ public:
   bool updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& path);
   // Stops at the first file that fails. Returns whether the last file has changed.
   bool bulkUpdateLinkInfoOnDisk(const std::map<std::wstring, std::vector<LinkInfoDelta>>& deltasByPath);
-  // Also false when there is no such link.
+  // Returns false also when there is no such link.
   bool removeLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName);
   bool updateLineageSnapshotOnDisk(const std::wstring& path, const std::wstring& snapshot);
   // Updates the links of other open cloud documents to the saved one.

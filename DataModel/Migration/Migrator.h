@@ -44,7 +44,7 @@ protected:
   bool isRequiredToRun() const;  // false for an invalid one
   void markAsRequiredToRun();
   bool isValid() const;
-  void markAsInvalid();      // it will never run
+  void markAsInvalid();      // the migrator will never run
   tbb::spin_mutex& mutex();  // for data that a derived class collects while several threads load
   MigratorImpl* impl() const { return m_pImpl.get(); }
 

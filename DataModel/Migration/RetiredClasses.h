@@ -10,7 +10,7 @@ class UniqueString;
 // hold (Entity::addValue) can't go, since nothing tells where its value ends.
 class RetiredClasses {
 public:
-  static void add(const std::string& identifier);  // at start-up, before files are opened
+  static void add(const std::string& identifier);  // call this at start-up, before files are opened
   static bool contains(const UniqueString* identifier);
 };
 }

@@ -44,7 +44,7 @@ public:
   void loadTarget(Status& status);            // may open a document; a failure leaves the reference as it was
   void acceptsTarget(bool (*test)(Entity*));  // see StrongRefBase::acceptsTarget
 
-  // What is known of the target without loading it.
+  // The data that is known about the target without loading it.
   boost::uuids::uuid getTargetAssetGuid() const;
   std::wstring getTargetAssetGuidStr() const;
   boost::uuids::uuid getTargetDocUuid() const;

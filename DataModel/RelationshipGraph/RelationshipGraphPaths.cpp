@@ -150,7 +150,7 @@ std::wstring RelationshipGraphUtility::redirectForReference(const Node& node) {
 
 void RelationshipGraphUtility::replaceLinksFrom(const LinkMgr* linkMgr, Node node) {
   if (!linkMgr || !node) return;
-  std::unordered_map<std::wstring, Node> targets;  // by the names of the relationships
+  std::unordered_map<std::wstring, Node> targets;  // the keys are the names of the relationships
   for (const Relationship& relationship : node->relationships())
     targets.try_emplace(relationship->name(), relationship->docNode());
   for (const auto& [name, link] : linkMgr->allLinkInfos()) {

@@ -75,7 +75,8 @@ public:
   static Node findDirectChildNode(Node, const std::string& lineageId);
   static Node findDocumentNodeFromXRefFolder(const std::string& documentId, const std::string& resolutionTime,
                                              eComposition, const Graph&);
-  static bool doesContainNodeWithLineageId(Node, const std::string& lineageUrn);  // in any version, also the node
+  // Searches for any version, and includes the node itself.
+  static bool doesContainNodeWithLineageId(Node, const std::string& lineageUrn);
   static bool hasRelations(Node, GDX::Relationship::ERelType);  // only the node's own relationships count
   static bool hasDeriveDocumentNode(Node);
   static bool hasMissingXRefs(Node);

@@ -29,7 +29,8 @@ public:
   const std::wstring& snapshot() const { return m_text; }
   std::uint32_t checksum() const { return m_checksum; }
   bool operator==(const SegmentSnapshot& other) const { return m_checksum == other.m_checksum; }
-  std::wstring differenceText(const SegmentSnapshot& other) const;  // from the other to this one
+  // Tells what has changed between the other snapshot and this one.
+  std::wstring differenceText(const SegmentSnapshot& other) const;
   std::wstring entityCount() const;
   std::wstring singleRefEntityCount() const;
   std::wstring multipleRefEntityCount() const;

@@ -86,7 +86,8 @@ public:
   std::wstring hitInfoString(bool world, EHitInfoType type) const;
   std::wstring hitInfosString(bool world) const;
 
-  // What the application's subclasses tell of the selected object. When one returns false, the output stays as it was.
+  // Information about the selected object, from the application's subclasses. When a function returns false, the output
+  // stays as it was.
   std::wstring typeName() const { return onTypeName(); }
   std::wstring userName() const { return onUserName(); }
   std::wstring userNamePlural() const { return onUserNamePlural(); }

@@ -30,7 +30,7 @@ public:
   QV_INTERFACE_STATICS
 
   StrongRef<LogicalSelection> selection() const { return m_pSelection; }
-  // Where the selection was picked, in the world. The stored point counts only when there is no selection.
+  // The point in the world at which the selection was picked. The stored point counts only when there is no selection.
   const TqGePoint3d& hitPoint() const;
   void hitPoint(const TqGePoint3d& point) { m_hitPoint = point; }
 

@@ -4,7 +4,7 @@
 namespace Qv {
 class SelectionFilterContext;
 
-// One rule for what a picked candidate becomes: itself, another selection such as an ancestor, or nothing.
+// A rule that turns a picked candidate into itself, into another selection such as an ancestor, or into nothing.
 class SelectionFilter : public Object {
 public:
   QV_INTERFACE_STATICS

@@ -45,7 +45,7 @@ private:
 
   std::unique_ptr<Records> m_pOwned;  // null in a body that was split off
   Records* m_pRecords = nullptr;
-  std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
+  std::unique_ptr<ZipSubStream> m_pReader;  // stands at the record of the entity that is being read; null for undo
   const IBinaryReadStream* m_pStream = nullptr;
   Entity* m_pEntityBeingLoaded = nullptr;  // the entity whose common header is still to be read
   bool m_bPassesOver = false;              // the rest of the record is skipped, since it cannot be read

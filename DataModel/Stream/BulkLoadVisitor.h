@@ -1,5 +1,5 @@
 #pragma once
-// What the visitors that read entities have in common, whatever the form.
+// The common base of the visitors that read entities in binary or XML form.
 #include "DataModel/Visitor/Visitor.h"
 
 namespace Qv {

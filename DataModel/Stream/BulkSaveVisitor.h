@@ -1,5 +1,5 @@
 #pragma once
-// What the visitors that write entities have in common, whatever the form.
+// The common base of the visitors that write entities in binary or XML form.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
 

@@ -83,7 +83,7 @@ public:
   uint64 entityId() const { return m_entityId; }
 
 protected:
-  void forgetSegment() { m_pSegment = nullptr; }  // its asset is deleted
+  void forgetSegment() { m_pSegment = nullptr; }  // called when the segment's asset is deleted
 
 private:
   friend VelkornObjectsCounter<Bulletin>;

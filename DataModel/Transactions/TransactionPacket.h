@@ -1,5 +1,5 @@
 #pragma once
-// What a transactor keeps with a transaction, for one asset or for the document.
+// The data that a transactor keeps with a transaction, for one asset or for the document.
 #include "Platform/Objects/Locks.h"
 
 #include <string>

@@ -13,7 +13,7 @@ public:
   enum CacheContext : std::uint32_t {
     eUndoStep = 0,      // the whole transaction: restored by its undo
     eRedoStep = 1,      // restored by its redo
-    eMidStepBegin = 2,  // before a step inside the open transaction
+    eMidStepBegin = 2,  // the state before a step inside the open transaction
     eMidStepEnd = 3     // after it
   };
 

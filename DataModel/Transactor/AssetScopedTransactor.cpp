@@ -40,7 +40,7 @@ void AssetScopedTransactor::assetClosing(AssetEvent* event) {
     closing = std::move(ofAsset->second);
     m_transactors.erase(ofAsset);
   }
-  // Without the lock, since their destructors call removeTransactor.
+  // The lock isn't held here, since the destructors call removeTransactor().
   for (ITransactor* transactor : closing) transactor->destroy();
 }
 }

@@ -66,7 +66,7 @@ private:
   mutable State m_start, m_end;       // m_end has no meaning while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;
-  bool m_bSavedBeforeEnd = false;  // then neither state is that of the file
+  bool m_bSavedBeforeEnd = false;  // if this is true, neither state is that of the file
 };
 
 namespace {
@@ -115,8 +115,8 @@ void restoreChangeState(Document* document, bool isChangedSince, const DocumentS
   document->setComposition(state.composition);
 }
 
-// After an abort of changes that a save has written: the file holds them, so the next save has to write everything
-// again.
+// Called after an abort of changes that a save has written. The file still holds them, so the next save has to write
+// everything again.
 void markDiffering(Document* document) {
   document->markDirty(/*newVersion*/ false);
   for (unsigned i = 0; i < document->allAssets(); ++i)

@@ -39,7 +39,7 @@ std::set<const Document*> documentsAfter(const Document* document) {
 // chains away or brings them back, while the documents that are edited stay open with their changes.
 AssetDependencyMgr::Documents refdDocuments(const Document* document) {
   AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(document);
-  // It references itself when one of its assets references another.
+  // A document references itself when one of its assets references another.
   if (!chainOwner(document)->refdRWDocChains().empty()) refd.erase(document);
   return refd;
 }

@@ -61,7 +61,7 @@ void EIPMgr::activateEditingAsset(const Document* context, const Asset* asset, c
   QV_CHECK(pushEditingAsset(context, entry, contextAssets), "false");
   AssetEventSource::get()->firePreEditingAssetActivated(&before);
   if (isEditingAsset(asset) && isOpen(context))
-    AssetEventSource::get()->fireEditingAssetActivated(&after);  // not after a receiver has ended the edit
+    AssetEventSource::get()->fireEditingAssetActivated(&after);  // isn't fired when a receiver has ended the edit
 }
 
 void EIPMgr::deactivateEditingAsset(const Document* context) {

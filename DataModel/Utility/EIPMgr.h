@@ -91,7 +91,7 @@ private:
   struct EIPEditingEntry {
     const Asset* asset;
     std::wstring environmentKey;
-    ObjectPath componentPath;                                          // as it was given
+    ObjectPath componentPath;                                          // the path that the caller has given
     std::vector<std::optional<PassiveRef<Entity>>> componentEntities;  // empty where the path's object is no entity
     bool associative;
   };

@@ -1,6 +1,6 @@
 #pragma once
-// What the application knows of configured designs. Such a design, the factory, has a table of configurations and
-// generates a member document for each row. The functions here answer as if there were no configured designs.
+// Answers questions about configured designs. Such a design, the factory, has a table of configurations and generates a
+// member document for each row. The functions here answer as if there were no configured designs.
 #include "DataModel/Utility/ConfigGeneration.h"
 #include "Platform/Graph/Cloud.h"
 

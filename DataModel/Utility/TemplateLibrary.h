@@ -28,6 +28,6 @@ protected:
 
 private:
   class Listing;
-  const Listing* m_pScan = nullptr;  // what the folder holds, while createLibraryItems runs; else null
+  const Listing* m_pScan = nullptr;  // the content of the folder while createLibraryItems() runs; otherwise null
 };
 }

@@ -1,5 +1,5 @@
 #pragma once
-// What text commands work on.
+// Functions by which text commands find the objects on which they work.
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Commands/TextCommand.h"
 
@@ -41,7 +41,7 @@ void initializeAsset(Asset* asset);
 void requireChangeable(const Document* document);
 void requireClosable(const Document* document);
 void requireUnused(const Document* document);
-void requireAllUnused();  // the same for every open document
+void requireAllUnused();  // does the same for all open documents
 // Call this before an asset changes. It initialises the asset. It throws when the asset is deleted or undone, or can't
 // be changed now. Null is ignored.
 void prepareChange(Asset* asset);
@@ -49,6 +49,6 @@ void prepareChange(Asset* asset);
 // Marks the asset dirty. A change of entities doesn't do that by itself, and a save leaves clean assets out. Null is
 // ignored.
 void markChanged(Asset* asset);
-TextCommandResult resultOf(const Status& status);  // its exit code and its text
+TextCommandResult resultOf(const Status& status);  // has the exit code and the text of the status
 }
 }

@@ -17,7 +17,7 @@ public:
       : m_assetType(assetType), m_bExportMode(exportMode) {}
   virtual ~TranslatorFileRecognizer();
 
-  void fileFilterSeparator(const std::wstring& separator) { m_separator = separator; }  // before recognize
+  void fileFilterSeparator(const std::wstring& separator) { m_separator = separator; }  // call this before recognize()
   void fileFilterGroups(bool groups) { m_bFileFilterGroups = groups; }                  // has no effect
 
   // Selects the translators among those of the add-in manager. Only the first call does anything.
@@ -38,7 +38,7 @@ private:
   void initializeTranslators(const std::unordered_set<std::string>& excluded);
   void initializeFilters();
 
-  std::map<std::wstring, std::vector<Translator*>> m_byExtension;  // in lower case
+  std::map<std::wstring, std::vector<Translator*>> m_byExtension;  // the keys are in lower case
   std::vector<Translator*> m_translators;                          // not owned
   std::string m_assetType;
   bool m_bExportMode = false;

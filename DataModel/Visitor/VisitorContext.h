@@ -54,7 +54,7 @@ public:
   void join(const VisitorContext& other);
   bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
 
-  // What the walk follows.
+  // Tells which references the walk follows.
   bool followStrongRefs() const { return m_settings.followStrongRefs; }
   void followStrongRefs(bool follow) { m_settings.followStrongRefs = follow; }
   bool followPassiveRefs() const { return m_settings.followPassiveRefs; }

@@ -17,7 +17,7 @@ PropertyGeneratorMgr* PropertyGeneratorMgr::get() {
 
 bool PropertyGeneratorMgr::addProperty(const StrongRef<Entity>& entity, const JSONRef& member, std::wstring& error) {
   error.clear();
-  // By index, since a generator may load an add-in that adds another generator.
+  // This loop uses an index, since a generator may load an add-in that adds another generator.
   for (std::size_t i = 0; i < m_generators.size() && error.empty(); ++i)
     if (m_generators[i]->addProperty(entity, member, error)) return true;
   if (error.empty()) error = L"Failed to add property";

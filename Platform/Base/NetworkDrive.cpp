@@ -57,7 +57,7 @@ std::string folderOf(const std::string& path) {
   return name == 0 ? "." : path.substr(0, name);
 }
 
-// Where the old file is between the two renames of replace().
+// The path of the old file between the two renames of replace().
 std::string placeOfReplaced(const std::string& path) {
   return path.substr(0, path.rfind('/') + 1 + 246) + replacedEnding;
 }

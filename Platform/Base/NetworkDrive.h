@@ -14,7 +14,7 @@ bool isOnNfs(int descriptor);
 
 // Does what rename() does on a local disk. After a failure errno tells the reason, and the old file is in its place.
 bool replace(const std::string& from, const std::string& to);
-// Where the old file lies when a process was killed between the two renames or after both. Empty when there is no such
+// The path of the old file when a process was killed between the two renames or after both. Empty when there is no such
 // file.
 std::string findReplaced(const std::string& path);
 bool isNameOfReplaced(const std::string& path);

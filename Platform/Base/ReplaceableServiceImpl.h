@@ -13,7 +13,7 @@ std::atomic<T*> replacement{nullptr};
 template <class T>
 T* ReplaceableService<T>::get() {
   if (T* service = Detail::replacement<T>.load(std::memory_order_acquire)) return service;
-  static T* const builtIn = new T;  // never destroyed: asked for at unload too
+  static T* const builtIn = new T;  // never destroyed, since callers still need it while the process ends
   return builtIn;
 }
 

@@ -11,7 +11,7 @@
 namespace Qv {
 namespace Strings {
 namespace {
-constexpr std::size_t kMaxLines = 50;  // of each text in a difference
+constexpr std::size_t kMaxLines = 50;  // the limit for each text in a difference
 
 std::vector<std::wstring_view> lines(std::wstring_view text) {
   std::vector<std::wstring_view> result;
@@ -56,7 +56,7 @@ std::wstring sanitizeName(const std::wstring& name) {
 namespace {
 struct Translations {
   std::shared_mutex mutex;
-  std::map<std::pair<std::string, std::string>, std::wstring> texts;  // by table and key
+  std::map<std::pair<std::string, std::string>, std::wstring> texts;  // the keys are tables and keys
 };
 Translations& translations() {
   static Translations& translations = *new Translations;

@@ -126,7 +126,7 @@ void Utility::sleep(double seconds) { std::this_thread::sleep_for(std::chrono::d
 namespace {
 struct Clocks {
   std::mutex mutex;
-  std::vector<const UniqueString*> names;  // those that have run
+  std::vector<const UniqueString*> names;  // the names of all clocks that have run
 };
 Clocks& clocks() {
   static Clocks& clocks = *new Clocks;

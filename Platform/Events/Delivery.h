@@ -58,7 +58,7 @@ public:
   private:
     const Delivery* const m_pOwn;
   };
-  static const Delivery* innermost();  // of this thread; null outside of any
+  static const Delivery* innermost();  // the innermost delivery of this thread, or null
 
 private:
   friend class Irrevocable;

@@ -151,7 +151,7 @@ private:
 
   private:
     NodePair m_parents;
-    std::vector<std::shared_ptr<DocumentNode>> m_ours, m_theirs;  // those without a partner yet
+    std::vector<std::shared_ptr<DocumentNode>> m_ours, m_theirs;  // the children without a partner so far
     std::size_t m_our = 0, m_their = 0;
     bool m_bEqualIdsOnly = true;
   };

@@ -20,7 +20,7 @@ private:
   void unlink(Page* page) noexcept;
 
   const std::size_t m_objectSize;
-  Page* m_pages = nullptr;  // those with room
+  Page* m_pages = nullptr;  // the pages with free places
   tbb::spin_mutex m_mutex;
 };
 }

@@ -1,12 +1,12 @@
 #pragma once
-// What binary streams do when a read finds too little.
+// The behaviour of binary streams when a read finds too few bytes.
 #include <cstddef>
 #include <cstring>
 #include <string>
 
 namespace Qv {
 [[noreturn]] void throwCorruptFile(const std::string& code);  // users see the same message whatever the code
-[[noreturn]] void throwCorrupt(const char* what);             // what was read
+[[noreturn]] void throwCorrupt(const char* what);             // `what` names the value that was read
 
 // Called when a read finds too little. The first read at the end of the stream returns false and an empty value. Any
 // other one means a damaged file, and throws.

@@ -1,5 +1,5 @@
 #pragma once
-// What XML allows as a name.
+// Tells which texts XML allows as names.
 #include <string>
 
 namespace Qv {

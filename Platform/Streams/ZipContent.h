@@ -26,7 +26,7 @@ struct ZipContent {
   // The present bytes of the file. Those of a large file take no memory. Empty when the file can't be read, or when
   // `stop`, which is asked between two pieces, returns true.
   static std::optional<ZipContent> ofFile(const std::wstring& path, const std::function<bool()>& stop = {});
-  // The same bytes. Unlike this content, the answer doesn't keep a replaced package file on the disk.
+  // The same bytes. Unlike this content, the result doesn't keep a replaced package file on the disk.
   ZipContent detached() const;
   // The same bytes in the temporary folder. They stay in memory when that folder can't take them.
   ZipContent spooled() const;

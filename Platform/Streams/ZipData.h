@@ -1,5 +1,5 @@
 #pragma once
-// What folders and parts of a package share: a name and a place in a folder.
+// The common base of the folders and the parts of a package. Both have a name and a place in a folder.
 #include <algorithm>
 #include <memory>
 #include <mutex>
@@ -46,12 +46,12 @@ public:
     const auto found = m_byName.find(name);
     return found == m_byName.end() ? nullptr : found->second;
   }
-  void add(T* child) {  // to both or, without memory, to none
+  void add(T* child) {  // adds the child to both lists, or to none when there is no memory
     if (m_inOrder.size() == m_inOrder.capacity()) m_inOrder.reserve(2 * m_inOrder.size() + 1);
     m_byName.emplace(child->m_name, child);
     m_inOrder.push_back(child);
   }
-  void replace(T* old, T* child) {  // of the same name
+  void replace(T* old, T* child) {  // both have the same name
     m_byName.erase(old->m_name);
     m_byName.emplace(child->m_name, child);
     *std::find(m_inOrder.begin(), m_inOrder.end(), old) = child;

@@ -70,7 +70,7 @@ private:
   std::size_t m_expectedSize = 0, m_growBy = 0;
 
   mutable std::mutex m_contentMutex;
-  mutable ZipContent m_content;            // its size stands above
+  mutable ZipContent m_content;            // the member above has its size
   mutable std::weak_ptr<ZipBlock> m_lent;  // the unpacked bytes when only sub-streams still hold them
 };
 }

@@ -8,9 +8,9 @@
 #include <vector>
 
 namespace Qv {
-// One round through the documents that need a backup. They are listed first, and each is tested again at its turn. When
-// any was backed up, those that have changed meanwhile are listed next. A second look goes only through the documents
-// that an earlier round has postponed, and counts no failures. For the auto-save thread.
+// One round through the documents that need a backup. They are listed first, and each is tested again at its turn. If
+// any was backed up, the documents that have changed meanwhile are listed next. A second look goes only through the
+// documents that an earlier round has postponed, and counts no failures. Only the auto-save thread uses this class.
 class AutoSaveSweep {
 public:
   struct Turn {
@@ -24,7 +24,7 @@ public:
   // The document together with which a changed one is backed up: the one in whose context it is edited, if that
   // references it, else itself.
   static Document* topLevelOf(Document*);
-  Turn nextDocumentToAutoSave();  // only while the UI thread is parked
+  Turn nextDocumentToAutoSave();  // call this only while the UI thread is parked
   void finished(Document*, bool succeeded);
   void postpone(Document* document, bool isHandedOver = false) { m_postponed.add(document, isHandedOver); }
   bool hasMore() const { return !m_candidates.empty(); }
@@ -45,7 +45,7 @@ private:
   std::deque<Document*> m_candidates;
   bool m_bListAgain;
   std::unordered_set<const Document*> m_backedUp;
-  std::unordered_set<const Document*> m_passedOver;  // they wait for the next sweep
-  std::vector<Document*> m_failed;                   // not reported yet
+  std::unordered_set<const Document*> m_passedOver;  // these documents wait for the next sweep
+  std::vector<Document*> m_failed;                   // documents whose failure isn't reported yet
 };
 }

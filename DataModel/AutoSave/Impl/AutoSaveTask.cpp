@@ -27,7 +27,7 @@ constexpr std::chrono::milliseconds shortestWait = 100ms;
 // The shortest time between two writes of the list; after a long write, ten times its length.
 constexpr std::chrono::milliseconds listInterval = 250ms;
 constexpr std::chrono::hours longestWait{24};
-// After so many stopped backups of a document in a row, everybody waits for the next one.
+// When so many backups of a document in a row have been stopped, everybody waits for the next one.
 constexpr unsigned mostStopped = 3;
 
 // Returns whole seconds. The options file may hold any number, or none.

@@ -136,7 +136,8 @@ void addNamesOf(const AutoSavedFileInfo& record, std::set<std::wstring>& names) 
 }
 
 bool copyListsAndMetaFiles(const fs::path& source, const fs::path& target) try {
-  const std::vector<fs::path> content = folderContent(source);  // before the target, which may lie in it, is made
+  // Listed before the target is made, since that may lie in the source.
+  const std::vector<fs::path> content = folderContent(source);
   bool isWhole = true;
   fs::create_directory(target);
   for (const fs::path& path : content) {

@@ -35,7 +35,7 @@ public:
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
 
   static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
-  // Also deletes its blobs and its meta file; a failure is logged.
+  // Deletes the copy with its blobs and its meta file; a failure is logged.
   static bool deleteCopy(const std::wstring& recoveryPath);
 
   // Call this before the copy's file is written.

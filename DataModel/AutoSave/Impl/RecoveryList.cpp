@@ -133,7 +133,7 @@ bool hasOpenTransaction(const Document* document) {
   return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();
 }
 
-// One user's copies must not end up in another's folders.
+// Raises an alert when a copy would get into another user's folder.
 void checkUserFolder(const Document* document, const std::wstring& recoveryPath) {
   const std::wstring userFolderId = OptionMgr::get()->userFolderId();
   QV_CHECK(boost::icontains(recoveryPath, userFolderId), "boost::icontains(docAutoSavePath, userFolderId)");

@@ -508,7 +508,7 @@ void DocumentMgrImpl::restoreIntoContext(Document* document, const std::wstring&
     if (copy.empty() || !context.copy(sourceOf(copy, original), copy, original, status)) return;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
     document->impl()->updatePaths(original, copy, /*dirtying*/ true);
-    document->syncCloudDocProperties(copy);  // it may have had this path before the metadata was there
+    document->syncCloudDocProperties(copy);  // without its metadata, the document may have got this path before
   }
   enterContext(document, contextDocument);
 }
@@ -519,7 +519,8 @@ Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path
   if (!QV_CHECK(document, L"Failed to recover inplace XRef doc:" + status.toString())) return nullptr;
   if (!contextDocument) return document;
   enterContext(document, contextDocument);
-  Document* const factory = DocumentMgr::get()->document(document->factoryLocalPath());  // that it has brought along
+  // The design that the member has brought along.
+  Document* const factory = DocumentMgr::get()->document(document->factoryLocalPath());
   if (factory && factory->impl()->awaitsRecoveredContext()) enterContext(factory, contextDocument);
   return document;
 }

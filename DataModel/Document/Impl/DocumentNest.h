@@ -37,7 +37,7 @@ public:
     FileRequest request;
     std::wstring key;              // the key of the registry of documents
     Document* document = nullptr;  // null when the file has failed
-    std::wstring original;         // its real path
+    std::wstring original;         // the real path of the file
     Status status;                 // for a root, this has the errors of all files below it, and its cycles
     bool isRoot = false;
     bool isRegistered = false;

@@ -73,7 +73,7 @@ void SegmentBinaryMetaStreamer::save(Status& status) {
   if (m_pWriteStream) return writeAll();
   ZipFolder* const folder = m_segment.streamFolder();
   if (!folder) return status.addError(noStream);
-  constexpr std::size_t bytesForEntity = 5 * sizeof(uint64);  // its id in three lists, and two positions
+  constexpr std::size_t bytesForEntity = 5 * sizeof(uint64);  // an entity has its id in three lists, and two positions
   ZipContentWriter part(m_segment.entityPositions().size() * bytesForEntity);
   SegmentBinaryMetaStreamer(m_pSegment, &part).writeAll();
   folder->createPart(metaStreamPartName(), part.finish());

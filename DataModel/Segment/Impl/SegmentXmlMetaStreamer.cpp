@@ -103,7 +103,7 @@ void SegmentXmlMetaStreamer::load(Status& status) {
   for (const XMLNode& version : node.child(Names::previousSavedVersionsKey()).getChildren())
     m_segment.previousSavedVersions().push_back(fromString(version.narrowText()));
   readMetaTypes(node.child(Names::persistedMetaTypeRecordsKey()));
-  m_segment.xSegRefTable().xSegRefItems({});  // in XML each reference tells its place itself
+  m_segment.xSegRefTable().xSegRefItems({});  // in XML, each reference describes its place itself
   const uint64 nextId = get(node, Names::highestIdAttr()).asUint64();
   if (!SegmentImpl::isStorableId(nextId)) throwCorrupt("next entity id");
   m_segment.loadHighestId(nextId);

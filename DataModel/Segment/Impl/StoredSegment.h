@@ -31,15 +31,15 @@ private:
   std::atomic<uint64> m_id = 0;
 };
 
-// What a segment's streams in the package hold besides its entities. Later saves and references of other segments need
-// it as the package has it. So whoever writes or reads streams elsewhere exchanges this object for another one
+// The data in a segment's streams besides its entities. Later saves, and references from other segments, need this data
+// as it is in the package. So code that writes or reads streams elsewhere puts another object in the place of this one
 // meanwhile.
 struct StoredSegment {
   using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
 
   explicit StoredSegment(Segment* segment) : xSegRefTable(segment) {}
-  // What the next save begins with: it keeps the keys of references, and the counter, so that no id is given away
-  // twice. The save makes all the rest anew.
+  // The data with which the next save begins. It keeps the keys of references, and the counter, so that no id is given
+  // away twice. The save makes all the rest anew.
   StoredSegment next() const {
     StoredSegment next(xSegRefTable.owningSeg());
     next.xSegRefTable = xSegRefTable;

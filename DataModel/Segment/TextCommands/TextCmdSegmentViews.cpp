@@ -27,7 +27,7 @@ std::unordered_set<const Entity*> reachableIn(Segment* segment) {
 
 void appendDetails(Segment* segment, bool withRefCounts, std::wstring& text) {
   const auto endLine = [&](const StrongRef<Entity>& entity) {
-    // Without the reference of the listing itself.
+    // The count doesn't include the reference that this listing holds.
     if (withRefCounts) text += formatText(L" refCount: %1%", entity->use_count() - 1);
     text += L"\r\n";
   };

@@ -74,7 +74,7 @@ std::set<Document*> documentsOf(const std::vector<Transaction*>& parts) {
   return documents;
 }
 
-constinit std::mutex partsLock;  // of all global transactions
+constinit std::mutex partsLock;  // guards the parts of all global transactions
 
 constexpr const wchar_t* lineEnd = L"\r\n";
 }

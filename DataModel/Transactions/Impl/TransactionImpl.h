@@ -180,7 +180,7 @@ private:
   tbb::spin_mutex m_lock;  // guards the change lists while bulletins come and go
 };
 
-// By index, as hooks may record further bulletins.
+// This loop uses indexes, since hooks may record further bulletins.
 template <class Function>
 void TransactionImpl::forEachBulletin(bool reverse, Function&& function) const {
   const auto visit = [&](const Change change) {

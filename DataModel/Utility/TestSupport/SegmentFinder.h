@@ -17,7 +17,7 @@ public:
   static SegmentFinderData makeNewThenDelete() { return {true, true}; }
   static SegmentFinderData useExisting() { return {false, false}; }
   static SegmentFinderData useExistingThenDelete() { return {false, true}; }
-  static void useExistingAsset(Asset*);  // for the next finder that reuses a segment
+  static void useExistingAsset(Asset*);  // the next finder that reuses a segment takes it from this asset
 
   explicit SegmentFinder(const SegmentFinderData&);
   ~SegmentFinder();

@@ -13,7 +13,7 @@ struct Entity::Rare : ScalableAllocated {
     const EntityMetaType* type;
     std::uint32_t version;
   };
-  // Only the versions that differ from the current ones.
+  // Has only the versions that differ from the current ones.
   boost::container::small_vector<StoredVersion, 1> migratingVersions;
 
   bool isEmpty() const { return !nameValueMap && !cloneAsMetaType && migratingVersions.empty(); }

@@ -67,7 +67,7 @@ public:
   unsigned int find(const JSONTree::Member* members, std::string_view name) const {
     return m_slots[slotOf(members, name)];
   }
-  void erase(unsigned int position) {  // those behind it move up
+  void erase(unsigned int position) {  // the members after it move up
     for (unsigned int& slot : m_slots) {
       slot = slot == position ? erased : slot;
       slot -= slot > position && slot < erased;

@@ -232,9 +232,10 @@ void AsideFile::replace(const std::function<void()>& before) {
   File lock = lockForReplace(m_path);
   for (int tries = 0; !lock && errno == ENOENT && m_bExisted && NetworkDrive::mayWorkSoon(m_descriptor, tries);)
     lock = lockForReplace(m_path);
-  if (!lock && putBack(m_path)) lock = lockForReplace(NetworkDrive::refreshName(m_path));  // it was just being replaced
+  // The old file was just being replaced.
+  if (!lock && putBack(m_path)) lock = lockForReplace(NetworkDrive::refreshName(m_path));
   if (NetworkDrive::isDeleted(m_descriptor)) {
-    m_temporaryPath.clear();  // by now the name may be another process's
+    m_temporaryPath.clear();  // another process may have a file of this name now
     throw Error("Another program has deleted the new file");
   }
   if (before) before();

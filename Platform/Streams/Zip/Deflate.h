@@ -10,11 +10,12 @@
 
 namespace Qv::Zip {
 constexpr std::size_t pieceSize = 1 << 20;
-constexpr std::size_t roomForPiece = pieceSize + pieceSize / 256 + 512;  // what doesn't shrink grows a little
+// Bytes that can't be packed take a little more room.
+constexpr std::size_t roomForPiece = pieceSize + pieceSize / 256 + 512;
 constexpr std::size_t worthwhile(std::size_t size) { return size - size / 64; }
 using Bytes = std::unique_ptr<std::uint8_t[]>;
 
-struct Piece {  // as it stands in the directory of a package
+struct Piece {  // has the form in which the directory of a package lists it
   std::uint32_t packed, checksum;
   bool operator==(const Piece&) const = default;
 };

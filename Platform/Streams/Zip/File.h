@@ -12,7 +12,7 @@ namespace Qv::Zip {
 struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
-[[noreturn]] void throwSystemError(const std::string& what);  // with the reason that errno holds
+[[noreturn]] void throwSystemError(const std::string& what);  // adds the reason that errno holds
 // Whether a read has failed because the disk is gone, or because NFS has deleted a file that another machine has
 // replaced.
 bool isOfLostDisk(const std::system_error&);

@@ -36,7 +36,7 @@ constexpr std::uint16_t max16 = 0xffff;
 struct Entry {
   std::string name;  // the names of the folders and of the part, joined by '/'; the name of a folder ends with '/'
   std::uint64_t packed = 0, size = 0;
-  std::uint64_t offset = 0;  // where the part's head starts
+  std::uint64_t offset = 0;  // the position of the part's head
   std::uint32_t checksum = 0, time = 0;
   std::uint16_t method = storedMethod, flags = 0;
   std::vector<Piece> pieces;  // of large packed parts

@@ -29,7 +29,7 @@ public:
   // the same content is there, the answer is true, and the reader goes on with that file.
   bool isAt(const std::string& path) const;
   bool changedByOthers() const;  // whether others have written into the file since it was opened, or its disk is gone
-  std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes
+  std::uint64_t bytesStart(const Entry&) const;     // the position of the packed bytes
   void read(const Entry&, std::uint8_t* to) const;  // unpacks entry.size bytes and checks them
   // Unpacks the part into a file, piece by piece. False when the part can only be read as a whole.
   bool extract(const Entry&, const File& to) const;

@@ -15,7 +15,7 @@
 namespace Qv::Zip {
 class Writer {
 public:
-  Writer(const std::string& path, std::size_t parts);  // without a commit nothing remains
+  Writer(const std::string& path, std::size_t parts);  // if nothing is committed, no file stays
 
   // Any thread may call these two functions, once for each slot. They only pack the parts, and commit() writes them in
   // the order of the slots, on which other tools rely. A reader whose parts are copied must live until then.
@@ -40,7 +40,7 @@ private:
   AsideFile m_target;
   std::uint64_t m_written = 0;          // the number of bytes that are in the file
   std::vector<std::uint8_t> m_waiting;  // the bytes that come after those
-  std::uint64_t m_end = 0;              // where the parts end
+  std::uint64_t m_end = 0;              // the position at which the parts end
   std::vector<Entry> m_entries;
   std::vector<Source> m_sources;
   std::uint32_t m_time = 0;

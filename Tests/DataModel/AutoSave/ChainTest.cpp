@@ -959,7 +959,7 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
     make("table");
     PersistenceOptionGroup::binaryPersistence(isBinary);
     make("row");
-    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
+    PersistenceOptionGroup::binaryPersistence(true);  // otherwise there are no backups
     if (!isByName) std::ofstream(ToHString(path("row") + L"._xx")) << "meta data";
     make("top", {"row"});
     Document* top = open("top");

@@ -242,7 +242,8 @@ void KilledWorker::check(const std::map<std::string, int>& atLeast) const {
     values[nameOf(document)] = std::max(values[nameOf(document)], value(document));
     EXPECT_EQ(blob(document)->storedText(), std::to_string(value(document))) << nameOf(document);
   }
-  // What was saved in a context is kept beside the original. A kill may come before the journal forgets its copy.
+  // What was saved in a context is kept beside the original. The process may have been killed before the journal could
+  // say that the context's copy is gone.
   for (const fs::directory_entry& entry : fs::directory_iterator(m_place)) {
     const std::string name = entry.path().stem().string();
     if (name.find(" (other version") == name.npos || DocumentMgr::get()->document(path(design(name)))) continue;

@@ -149,7 +149,7 @@ std::string Chart::text() const {
 
 void Chart::prepare() const {
   auto* const folder = static_cast<BlobFolder*>(asset()->blobFolder(L"Chart", true, /*create*/ true));
-  if (!folder->blob({})) new ChartBlob(asset(), folder, text());  // in a copy or a backup
+  if (!folder->blob({})) new ChartBlob(asset(), folder, text());  // only a copy or a backup needs a new blob
   folder->blob({})->markUsed();
   folder->markUsed();
 }

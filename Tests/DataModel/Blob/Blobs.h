@@ -12,7 +12,7 @@ class Note : public BlobSerializerTrigger {
 
 public:
   static StrongRefCreator<Note> make(Segment*, const std::string& text, bool external);
-  std::string storedText() const;                        // from its part; "?" when that fails
+  std::string storedText() const;                        // reads the part; "?" when that fails
   void text(const std::string& text) { m_text = text; }  // the next save stores the text in the same part
   BlobPart* part() const;
   void prepare(IBlobFolder*);
@@ -51,7 +51,8 @@ protected:
   std::wstring writeFile(const std::string& name, const std::string& bytes) const;
   static std::string readFile(const std::wstring& path);  // "?" when there is none
   static std::string randomBytes(std::size_t count, unsigned seed);
-  static std::vector<std::filesystem::path> externalFiles(const std::wstring& document);  // with their marks
+  // Includes the marks of the files.
+  static std::vector<std::filesystem::path> externalFiles(const std::wstring& document);
   static std::vector<std::string> partsOf(const std::wstring& package, const std::string& containing);
 
   static Segment* design(const Asset*);

@@ -104,7 +104,7 @@ void ExternalFilesTest::killAtEachCall() {
   while (isKilled(call)) {
     ++call;
     if (isKilled(0) || externalFiles() != 1u || m_folder.files() != 2)
-      std::_Exit(3);  // what the killed process left is gone
+      std::_Exit(3);  // the files that the killed process has left are deleted now
   }
   std::_Exit(call > 8 ? 0 : 4);
 }
@@ -156,7 +156,7 @@ void ExternalFilesTest::changePairs(unsigned seed) {
       }
       document->asset(0u)->markDirty(/*newRevision*/ true);
       Status status;
-      document->save(status);  // it may fail, and say so
+      document->save(status);  // the save may fail, but then it must say so
     }
     require(document->close(), "The document doesn't close");
   }

@@ -32,7 +32,7 @@ protected:
     part->saveAs(path("part.design"), m_status);
     part->close();
   }
-  ~ReferencedBlobsTest() override { m_pMgr->impl()->closeAll(); }  // while the folder is there
+  ~ReferencedBlobsTest() override { m_pMgr->impl()->closeAll(); }  // this must happen before the folder is deleted
 
   Document* loaded(Document* document) {
     if (!document) throw std::runtime_error("The document doesn't open");

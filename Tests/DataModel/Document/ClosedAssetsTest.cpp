@@ -143,7 +143,7 @@ TEST_P(ClosedAssetsTest, AreInAllThatIsWritten) {
       if (closed < eAll) {
         addNode(top->asset(0u), "new");
       } else {
-        Alerts alerts;  // for the document's own entity no asset is left
+        Alerts alerts;  // there is an alert, since no asset is left for the document's own entity
         for (const wchar_t* const last : {L"C", L"Design"}) EXPECT_TRUE(top->asset(last)->close());
         top->markDirty(/*newVersion*/ true);
       }
@@ -161,7 +161,7 @@ TEST_P(ClosedAssetsTest, MayBeAllThatTheDocumentHas) {
   const BinaryPersistenceSwitch binary(GetParam());
   Document* const top = openTop();
   {
-    Alerts alerts;  // for the document's own entity no asset is left
+    Alerts alerts;  // there is an alert, since no asset is left for the document's own entity
     for (const wchar_t* const name : {L"B", L"C", L"Design"}) EXPECT_TRUE(top->asset(name)->close());
   }
   top->markDirty(/*newVersion*/ true);

@@ -730,7 +730,7 @@ TEST_P(Contexts, TwoProgramsEditPartsOfOneFolder) {
     Document* const top = open("project/top");
     for (const char* const name : {"project/part", "project/other"}) {
       renameAndSave(edit(name, top), L"ours");
-      OS::platformMakeReadOnly(path(name));  // so that a new copy would lie elsewhere
+      OS::platformMakeReadOnly(path(name));  // a new copy would then lie elsewhere
       EXPECT_EQ(root(edit(name, top))->name(), L"ours");
     }
     ASSERT_TRUE(top->close());

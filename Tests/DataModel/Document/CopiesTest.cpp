@@ -541,7 +541,7 @@ TEST_F(CopiesTest, ReceiversOfACopyMayThrowCloseEraseAndSave) {
   }
 }
 
-// What the package holds of a copy that is being loaded can't be read as an asset of its own.
+// A copy that is still being loaded can't be written, since the package doesn't hold it as a complete asset yet.
 TEST_F(CopiesTest, ANewCopyIsUsableButNotWrittenInItsOwnEvents) {
   struct Receiver : AssetEventSite {
     Receiver() { AssetEventSource::get()->subscribe(this); }

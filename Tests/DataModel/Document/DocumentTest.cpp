@@ -377,6 +377,6 @@ TEST_F(DocumentTest, SegmentFindersShareTheirSegment) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   const SegmentFinder nothing{SegmentFinder::useExisting()};
   EXPECT_FALSE(nothing.primarySegment() || nothing.asset() || nothing.document());
-  SegmentFinder(SegmentFinder::makeNewThenDelete()).document()->close();  // before the finder would
+  SegmentFinder(SegmentFinder::makeNewThenDelete()).document()->close();  // closes the document before the finder does
 }
 }

@@ -73,7 +73,7 @@ private:
   // The documents that the running step takes apart. Every other document may be saved as it is between any two events.
   std::set<const Document*> m_takenApart;
   unsigned m_nNumber = 0;
-  std::map<std::filesystem::path, std::set<Contents>> m_states;  // by the name of the file
+  std::map<std::filesystem::path, std::set<Contents>> m_states;  // the keys are the names of the files
   std::set<std::filesystem::path> m_unseen;  // files that were changed before all their assets were loaded
   std::vector<Written> m_written;
   std::optional<std::thread> m_worker;
@@ -105,7 +105,7 @@ void OccupationTest::make(const std::string& name, const std::vector<std::string
   document->close();
 }
 
-// What the document holds; no value while one of its assets isn't loaded.
+// The contents of the document. Empty while one of its assets isn't loaded.
 std::optional<Contents> OccupationTest::look(const Document* document) {
   Contents contents;
   for (unsigned i = 0; i < document->allAssets(); ++i) {
@@ -194,7 +194,7 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       return true;
     default: {
       const std::wstring former = document->path();
-      // Without a file, the assembly needs the one under which the document was saved.
+      // If the file doesn't exist yet, the assembly needs the one under which the document was saved.
       if (former == path("taken")) return false;
       m_alerts->take();
       next(2) == 0 ? document->clearPath() : (void)document->path(copy);
@@ -263,7 +263,7 @@ void OccupationTest::editBoth() {
   for (Document* const document : documents)
     for (const char* const name : {"Ann", "Bob", "Eve"})
       if (DocumentMgr::get()->isValid(document, false) && document->assets()) {
-        document->asset(0u)->markDirty(/*newRevision*/ true);  // as in edit()
+        document->asset(0u)->markDirty(/*newRevision*/ true);  // the same two marks as in edit()
         setAge(document->asset(0u), name, age);
         document->asset(0u)->markDirty(/*newRevision*/ true);
       }

@@ -91,7 +91,7 @@ protected:
     return DocumentMgr::get()->open(path, status, nullptr);
   }
 
-  // What the file holds. The document may be open meanwhile.
+  // The contents of the file. The document may be open meanwhile.
   std::vector<int> stored(const std::wstring& path) const {
     const std::filesystem::path copy = m_folder.path() / "copy.design";
     std::filesystem::copy_file(path, copy);
@@ -191,7 +191,8 @@ void SaveTest::killWhileSaving() {
   Document* const document = open(path());
   if (ages(document)[0] < last) std::_Exit(8);
   document->asset(0u)->markDirty(/*newRevision*/ true);
-  std::_Exit(save(document) && m_folder.files() == 1 ? 0 : 9);  // what the killed processes left is gone
+  // The files that the killed processes have left are deleted now.
+  std::_Exit(save(document) && m_folder.files() == 1 ? 0 : 9);
 }
 
 TEST_F(SaveTest, KilledAtAnyMoment) {
@@ -387,7 +388,7 @@ TEST_F(SaveTest, StoppedByReceivers) {
   EXPECT_EQ(document->previousSavePath(), document->path());
 }
 
-// Whoever fires an event goes on with the document, so it must not be closed.
+// The code that fires an event uses the document afterwards, so receivers must not close it.
 TEST_F(SaveTest, ReceiversCannotCloseTheDocument) {
   struct Closer : DocumentEventSite, EntityEventSite {
     Closer() { DocumentEventSource::get()->subscribe(this); }

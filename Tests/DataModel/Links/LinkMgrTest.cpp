@@ -356,7 +356,7 @@ TEST_F(LinkMgrTest, commands) {
     std::wstring line;
     int code;
     std::wstring answer;  // a part of the message
-    std::wstring stored;  // what the file holds after the next save
+    std::wstring stored;  // the stored data after the next save
   } cases[] = {
       {L"Create nut", 1, L"Please specify a link name and path", L"bolt:bolt.design "},
       {L"Create nut " + path("none"), 1, L"The file does not exists!", L"bolt:bolt.design "},

@@ -24,10 +24,10 @@ class Shape : public Entity,
   QV_ENTITY_CLASS(Shape)
 
 public:
-  // The numbers of each kind:
+  // The kinds of shapes, each with its numbers.
   enum EKind {
-    // The numbers are x, y, z, the degrees by which the group first turns about z, and perhaps a scale. A negative
-    // scale mirrors.
+    // The numbers of a group are x, y, z, the degrees by which it turns about z, and perhaps a scale. A negative scale
+    // mirrors.
     eGroup,
     ePoint,    // x y z
     eSegment,  // two points

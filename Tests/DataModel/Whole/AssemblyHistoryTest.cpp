@@ -50,17 +50,17 @@ struct Item {
   // True when the watch may be lost: a file was written while an undo had taken the entity away.
   bool isWatchLost = false;
 };
-using Items = std::map<std::string, Item>;  // by root name
+using Items = std::map<std::string, Item>;  // the keys are the names of the roots
 using State = std::array<Items, 2>;         // by asset
 
-// What a file holds.
+// The contents of a file.
 struct File {
   Role role;
   State state;
   std::map<Role, std::wstring> parts;
 };
 
-// What a document in memory holds. The document stays while it has a window, or while another document uses it as a
+// The contents of an open document. The document stays while it has a window, or while another document uses it as a
 // part.
 struct Open {
   Document* document = nullptr;

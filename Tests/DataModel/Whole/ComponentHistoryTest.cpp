@@ -31,15 +31,15 @@ struct OpenDesign;
 struct Shape {
   uint64 id = 0;
   std::string text = {};       // of a body
-  std::wstring partPath = {};  // of a component in a file
-  OpenDesign* part = nullptr;  // of a component in memory
+  std::wstring partPath = {};  // only for a component in a file
+  OpenDesign* part = nullptr;  // only for a component in memory
   unsigned partAsset = 0;
   uint64 partId = 0;
 
   bool isComponent() const { return part || !partPath.empty(); }
   bool operator==(const Shape&) const = default;
 };
-using Shapes = std::map<std::string, Shape>;  // by root name
+using Shapes = std::map<std::string, Shape>;  // the keys are the names of the roots
 using Shown = std::array<Shapes, 2>;          // by asset
 bool contains(const Shapes& shapes, uint64 id) {
   return std::ranges::any_of(shapes, [&](const auto& one) { return one.second.id == id; });
@@ -58,7 +58,7 @@ struct OpenDesign : Design {
   bool isCopy = false;  // opened from "_XRef_"
   bool hasWindow = false;
   bool isGivenUp = false;          // the user has closed the document, and saw it nowhere else
-  Design stored;                   // what its package holds; that is a backup until a recovered document is saved
+  Design stored;                   // the contents of its package, which is a backup until a recovered document is saved
   std::array<bool, 2> isClosed{};  // a closed asset is as it is stored
   bool hasMovedPart = false;       // true when a part has moved since the document was stored
   std::vector<Shown> done, undone;
@@ -141,7 +141,7 @@ private:
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
   unsigned m_nTexts = 0;
   std::filesystem::path m_project;
-  std::map<std::wstring, Design> m_files, m_backups;  // by the path of the document
+  std::map<std::wstring, Design> m_files, m_backups;  // the keys are the paths of the documents
   std::list<OpenDesign> m_open;
   struct {
     Shape shape;

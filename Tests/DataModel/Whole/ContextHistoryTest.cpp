@@ -33,7 +33,7 @@ namespace {
 using Examples::Component;
 using WholeTests::Mesh;
 
-// What a file holds.
+// The contents of a file.
 struct File {
   std::string id;                             // the text of the root, which is different in each state
   std::map<std::string, std::wstring> parts;  // the path of each component's original, by the names of the components
@@ -45,7 +45,7 @@ struct State {
   std::map<std::string, Document*> targets;
 };
 
-// What a document in memory holds.
+// The state of an open document.
 struct Open {
   State state;
   std::vector<State> done, undone;

@@ -177,7 +177,7 @@ private:
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
   unsigned m_nTexts = 0;
   std::filesystem::path m_project;
-  std::map<std::wstring, State> m_files, m_backups;  // by the path of the document
+  std::map<std::wstring, State> m_files, m_backups;  // the keys are the paths of the documents
   std::list<Open> m_open;
   const WholeTests::SaveListener m_saves{[this](const Document* document) { saved(document); }};
 };
@@ -533,7 +533,7 @@ void DocumentsHistoryTest::writeAssets(Open& open) {
   m_files[path] = fileOf(written, path, drop);
 }
 
-// What the written file has to hold. References between the written assets stay inside the file.
+// The expected contents of the written file. References between the written assets stay inside the file.
 State DocumentsHistoryTest::fileOf(Written written, const std::wstring& path, bool drop) const {
   State file;
   for (auto& [asset, state] : written) {

@@ -33,7 +33,7 @@ struct Shown {
     uint64 id = 0;
     OpenDesign* part = nullptr;  // null while the component waits for its part, and in files
   };
-  std::map<std::string, Item> components;  // by root name
+  std::map<std::string, Item> components;  // the keys are the names of the roots
 };
 
 struct Link {

@@ -347,7 +347,7 @@ std::string NeighboursTest::expected() const {
   return text;
 }
 
-// Who observes and owns whom, as the entities themselves tell it. Both sides of a subscription know it.
+// Lists who observes and owns whom, as the entities themselves know it. Both sides of a subscription must agree.
 std::string NeighboursTest::found() const {
   std::map<Key, StrongRef<Watcher>> entities;
   // An entity that an undo has taken away may still be owned, and may own others. Those then count as gone, too.

@@ -36,7 +36,7 @@ struct ShownPart {
   OpenProjectFile* part = nullptr;  // null in files, and while the part is missing
   Way way = {};                     // the way that was used when the part was opened
 };
-using ShownParts = std::map<std::string, ShownPart>;  // by root name
+using ShownParts = std::map<std::string, ShownPart>;  // the keys are the names of the roots
 
 struct ProjectFile {
   int level = 0;  // a file shows only files of lower levels

@@ -32,8 +32,8 @@ using EntityTests::Node;
 using Examples::Component;
 using WholeTests::Mesh;
 
-// What the roots of a design show, by asset and name. The root "name" holds the design's name. A design uses only
-// designs of lower names, and a component shows the name of its part.
+// The texts that the roots of a design show, by asset and name. The root "name" holds the design's name. A design uses
+// only designs of lower names, and a component shows the name of its part.
 using State = std::map<std::string, std::string>;
 
 struct Open {

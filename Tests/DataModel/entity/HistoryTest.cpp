@@ -97,7 +97,7 @@ private:
     return nodes;
   }
 
-  // Whoever lets go of a circle has to break it: that is all that reference counting asks for.
+  // Breaks the circles of owners. Reference counting needs this from everybody who lets go of such a circle.
   void breakCircles() {
     if (!m_bCircles) return;
     m_held.clear();
@@ -168,7 +168,7 @@ private:
   // True: owners may form circles, and nothing is held, so exactly what the roots reach is alive.
   const bool m_bCircles;
   Segment* const m_segment;
-  Segment* const m_pOther;  // without roots, and perhaps of another asset
+  Segment* const m_pOther;  // a segment without roots, perhaps of another asset
   HistoryModel<std::string> m_history;
   std::vector<StrongRef<Watcher>> m_held;
   int m_value = 0;

@@ -104,7 +104,7 @@ TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
     node->entityObservers(after);
     EXPECT_EQ(before, after) << home->asset();
     for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
-    // Nothing must tell that it has ever observed anything.
+    // The entity's text must be that of an entity which has never observed anything.
     EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);
   }
 }
