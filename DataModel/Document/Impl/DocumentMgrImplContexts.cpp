@@ -452,22 +452,24 @@ void takeFactoriesOf(const Document* member, Document* parent, std::vector<Edite
   }
 }
 
-// The copy of a cloud file has the metadata of its version beside it, and so has the shared one that it was made from.
+// The file from which a private copy is made. For a cloud file this is the shared copy, if there is one, since that has
+// the metadata of its version beside it.
 std::wstring sourceOf(const boost::filesystem::path& copy, const std::wstring& original) {
   const boost::filesystem::path shared = copy.parent_path().parent_path() / copy.filename();
   const bool hasShared = DocumentMetaDataMgr::get()->isCloudFile(original) && LinkUtility::fileExists(shared.wstring());
   return hasShared ? shared.generic_wstring() : original;
 }
 
-// The number of the context folder that the document was edited in; 0 when it was made in the context, and has no file.
+// The number of the context folder in which the document was edited. 0 when the document was made in the context, and
+// has no file.
 int numberOfContext(const Document* document) {
   const std::wstring name = LinkUtility::getContextFolderFilePath(document->path());
-  return XRefContext::isFolderName(name) && name.size() <= 6 ? std::stoi(name) : 0;  // no context has a longer one
+  return XRefContext::isFolderName(name) && name.size() <= 6 ? std::stoi(name) : 0;  // no context has a longer number
 }
 }
 
-// The context keeps its number if that is free. With another one it could take the paths of what is still to come back
-// into other contexts.
+// Puts the recovered documents back into their context. The context gets its former number if that is free. With
+// another number, it could take the paths of documents that are still to come back into other contexts.
 void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) {
   AutoSaveGate::pass(nullptr);
   const DocumentImpl::Busy busy(contextDocument->impl());
@@ -496,8 +498,8 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
       DocumentMgr::get()->openForReferenceXA(original, parent, status, /*node*/ {});
 }
 
-// A document with a path gets a new private copy to be saved in. When it was edited in two contexts, only the first has
-// room for it there: the other becomes another version.
+// Gives a document with a path a new private copy, to which its next save goes. If a part was edited in two contexts,
+// only one document can have this copy. The other one becomes another version.
 void DocumentMgrImpl::restoreIntoContext(Document* document, const std::wstring& original, Document* contextDocument,
                                          Status& status) {
   if (!document->path().empty()) {
@@ -508,7 +510,7 @@ void DocumentMgrImpl::restoreIntoContext(Document* document, const std::wstring&
     if (copy.empty() || !context.copy(sourceOf(copy, original), copy, original, status)) return;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
     document->impl()->updatePaths(original, copy, /*dirtying*/ true);
-    document->syncCloudDocProperties(copy);  // without its metadata, the document may have got this path before
+    document->syncCloudDocProperties(copy);  // the document may have got this path before its metadata was there
   }
   enterContext(document, contextDocument);
 }

@@ -39,7 +39,7 @@ struct Entry {
   std::uint64_t offset = 0;  // the position of the part's head
   std::uint32_t checksum = 0, time = 0;
   std::uint16_t method = storedMethod, flags = 0;
-  std::vector<Piece> pieces;  // of large packed parts
+  std::vector<Piece> pieces;  // only for large packed parts
   bool isFolder() const { return name.back() == '/'; }
   bool operator==(const Entry&) const = default;
 };

@@ -194,7 +194,7 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       return true;
     default: {
       const std::wstring former = document->path();
-      // If the file doesn't exist yet, the assembly needs the one under which the document was saved.
+      // The assembly needs the file that the worker's document has under this path.
       if (former == path("taken")) return false;
       m_alerts->take();
       next(2) == 0 ? document->clearPath() : (void)document->path(copy);
