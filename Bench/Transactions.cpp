@@ -1,4 +1,4 @@
-// What transactions cost beside the entities: bulletins that do nothing.
+// The time that transactions take, apart from entities: their bulletins do nothing.
 #include "Bench/Bench.h"
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/ITransactor.h"

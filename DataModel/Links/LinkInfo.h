@@ -184,7 +184,8 @@ private:
   void toDocument(const Document*);
   // Stores the path to the original: a relative one in a relative link, if there is a way from the base.
   void storePath(const std::wstring& original);
-  // Like storePath(), but a link that has only a file name keeps it as long as that name finds the original.
+  // Like storePath(), but a link that has only a file name becomes a relative link if that name wouldn't find the
+  // original.
   void leadTo(const std::wstring& original);
   void rebase(const std::wstring& base);  // Changes the base. The link still leads to the same file.
   void takeVersionNumber(const std::wstring& versionUrn);

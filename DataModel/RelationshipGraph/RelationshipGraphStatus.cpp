@@ -57,7 +57,7 @@ public:
 private:
   struct Level {
     const Document* document;
-    bool* differs;                                // the answer so far, in m_answers
+    bool* differs;                                // points to the present result in m_answers
     std::vector<std::pair<Node, Node>> children;  // the open children that the cloud's node has, too
     std::size_t next = 0;
   };

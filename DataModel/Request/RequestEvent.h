@@ -16,7 +16,7 @@ public:
   RequestEvent(const RequestEvent& other);
   RequestEvent& operator=(const RequestEvent& other);
   bool isValid() const override { return !m_lifeOfRequest || !m_lifeOfRequest->expired(); }
-  bool concerns(const void* object) const override;  // the assets of the request, and their documents
+  bool concerns(const void* object) const override;  // true for the assets of the request, and for their documents
   Request* request() const { return m_pRequest; }
 
 private:

@@ -22,7 +22,7 @@ public:
   bool hasConfigSimGenData() const { return m_bSimGenData; }
   bool hasConfigMfgData() const { return m_bMfgData; }
   bool allowExportAsConfiguredDesigns() const { return m_bAllowExportAsConfigured; }
-  // While the feature of exporting configurable assemblies is off, the answer is false, whatever was set.
+  // Returns false while the feature of exporting configurable assemblies is off, whatever was set.
   bool exportAsConfiguredDesigns() const;
   void exportAsConfiguredDesigns(bool asConfigured) { m_bExportAsConfigured = asConfigured; }
   ExportType exportType() const { return m_eExportType; }

@@ -56,7 +56,7 @@ std::wstring sanitizeName(const std::wstring& name) {
 namespace {
 struct Translations {
   std::shared_mutex mutex;
-  std::map<std::pair<std::string, std::string>, std::wstring> texts;  // the keys are tables and keys
+  std::map<std::pair<std::string, std::string>, std::wstring> texts;  // each text is found by its table and its key
 };
 Translations& translations() {
   static Translations& translations = *new Translations;

@@ -126,7 +126,7 @@ Document* AutoSaveSweep::topLevelOf(Document* document) {
 
 // First come documents without a copy, then those with one, the newest first, then those whose backups have failed, the
 // one with the fewest failures first. A document in a context is backed up with the context's document, even when that
-// is unchanged. One that nothing there references, yet or any more, comes last, on its own.
+// is unchanged. If nothing in the context references the document, it comes last, on its own.
 void AutoSaveSweep::listCandidates() {
   std::vector<Document*> withCopy, alone;
   std::multimap<unsigned, Document*> failing;
@@ -232,8 +232,8 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
           L"Top level documents and its dependent are not dirty for autosave but still doing autosave on top level "
           L"document %1%",
           topLevel);
-    // While the top-level document is in use, the copies of its dependents would have to wait for its own copy. So each
-    // dependent is backed up by itself instead.
+    // While the top-level document is in use, the copies of its dependents could not be completed. So it is postponed,
+    // and most dependents are backed up at turns of their own.
     const bool isInUse =
         !chain->isForced && !chain->dependents->empty() && documentsToLend(topLevel, /*forced*/ false).empty();
     if (isInUse) return giveUp(/*isInUse*/ true);

@@ -123,7 +123,7 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend, bool isStopp
   });
 }
 
-// If there is no previous backup to take over from, everything is written anew.
+// Data that only the previous backup holds is written anew when that backup can't be used.
 void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
   m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel, sortedBelow);
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);

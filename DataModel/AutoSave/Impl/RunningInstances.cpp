@@ -58,8 +58,8 @@ public:
   }
 
 private:
-  // A forked child would keep the locks beyond the end of this process. So it closes them, since it is an instance of
-  // its own.
+  // A forked child would keep the locks beyond the end of this process. So it closes them. It is an instance of its
+  // own.
   OwnLocks() {
     ::pthread_atfork([] { get().m_mutex.lock(); }, [] { get().m_mutex.unlock(); },
                      [] {

@@ -104,7 +104,7 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   if (error && !copyFileKeepingTime(base, next, error)) return false;
   MadeFiles::note(next);
   MadeFiles::note(filled, versionFolderOf(copy, base));
-  // This fails when another process has kept the same version. Its files are as good.
+  // This fails when another process has kept the same version. Then the files of that process are used.
   bfs::rename(filled, versionFolderOf(copy, base), error);
   MadeFiles::note(next, copy);
   return NetworkDrive::replace(ToHString(next), ToHString(copy));

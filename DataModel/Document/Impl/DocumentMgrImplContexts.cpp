@@ -375,7 +375,7 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   return true;
 }
 
-// Makes the document a private copy of its file.
+// Moves the document from its file to a private copy of that.
 bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocument, Status& status) {
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
   const std::wstring source = document->absolutePath(), original = LinkUtility::originalPathOf(document);

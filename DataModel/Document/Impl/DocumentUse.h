@@ -32,8 +32,8 @@ public:
   bool holdBackClose();  // called by a close; true when a lock holds the close back until the last release
   bool close();          // also closes the documents that lose their last lock by this
   void cancelClose();    // called when somebody opens the document, so that it doesn't close with the next tasks
-  // Closes the documents that nothing else locks, beginning with the last. Other documents stay open, even if they lose
-  // their last lock.
+  // Closes the documents that nothing else locks, beginning with the last. No other document closes because it loses
+  // its last lock here.
   static void closeOnly(const std::vector<Document*>&);
 
   // Windows

@@ -628,7 +628,7 @@ TEST_F(RandomBackupTest, EachCopyIsTheDocumentAsItWasWhenItsBackupBegan) {
   for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(8); ++seed) {
     SCOPED_TRACE(seed);
     run(seed);
-    ASSERT_FALSE(HasFailure());  // names the seed, which a failure on another thread doesn't
+    ASSERT_FALSE(HasFailure());  // a failure on another thread doesn't name the seed, but this one does
   }
   EXPECT_GT(m_nChecked, 0);
 }

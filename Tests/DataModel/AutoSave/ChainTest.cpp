@@ -1152,7 +1152,8 @@ TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes
     part = DocumentMgr::get()->document(path(reason + ".design"));
     part->addLock(L"test");
     EXPECT_TRUE(reason == "ownBackup" ? controller().forceCrashRecoveryBackup(part) : top->close());
-    EXPECT_EQ(std::filesystem::exists(dependent.autoSavedFile()), reason == "closeOfTop");  // the save deletes the copy
+    // After the close, only the save below deletes the copy.
+    EXPECT_EQ(std::filesystem::exists(dependent.autoSavedFile()), reason == "closeOfTop");
     save(part);
     part->releaseLock(L"test");
     DocumentMgr::get()->impl()->closeAll();

@@ -206,7 +206,7 @@ TEST_F(SamplesTest, ValuesInMapsAndPayRaises) {
   EXPECT_EQ(visit("age"), "");
 
   const StrongRef<Student> student = Student::make(segment, L"Sam", "4", true, 20, 'A', 1, 1, 1, 1, 1, 1, 1, 1, 1);
-  int infos = 0;  // the values of a derived type
+  int infos = 0;  // counts the values of a derived type
   SetMapVisitorWithLambda ofBase(
       student, "studentInfo", PersonInfo::s_metaType(),
       [](void*, MemberMetaType*, const VisitorContext&) { return true; },
