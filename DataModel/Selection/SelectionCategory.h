@@ -13,7 +13,7 @@ public:
   const std::wstring& userName() const { return m_userName; }
   bool isEnabled() const { return m_bEnabled; }
   void enable(bool on, bool alsoAtCommandStart);
-  // True goes back to the state for the start of a command; false enables the category.
+  // With true, the category gets the state that it has at the start of a command. With false, it is enabled.
   void setEnableAtCommandStart(bool restore) { m_bEnabled = !restore || m_bEnabledAtCommandStart; }
   std::wstring toString() const;
 

@@ -131,8 +131,7 @@ void recover() {
   std::vector<Qv::AutoSavedFileInfo> records;
   Qv::AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
   for (const Qv::AutoSavedFileInfo& record : records) {
-    // The record belongs to another application.
-    if (!Qv::DocumentMgr::get()->documentType(record.docIdentifier())) continue;
+    if (!Qv::DocumentMgr::get()->documentType(record.docIdentifier())) continue;  // of another application
     Qv::Status status;
     if (const Qv::Document* const document = Qv::AutoSaveController::get()->recover(record, status))
       std::cout << "Recovered: " << Qv::ToHString(document->displayName()) << '\n';

@@ -251,7 +251,7 @@ JSONRef JSONRef::operator[](const std::string& key) const {
     return {&found->value, &found->name};
   }
   JSONRef ref = *this;
-  ref.m_path.push_back({validUtf8(key), 0, true});  // as an assignment writes it
+  ref.m_path.push_back({validUtf8(key), 0, true});  // the same key as an assignment uses
   return ref;
 }
 JSONRef JSONRef::operator[](unsigned int index) const {

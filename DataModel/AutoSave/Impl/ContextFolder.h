@@ -32,7 +32,7 @@ public:
   const boost::filesystem::path& stagingPath() const { return m_staging; }
   std::vector<std::wstring> copies() const;  // the file names of the copies
 
-  // The copy must lie in the staging folder; returns false after deleteFolders(), and when the entry can't be stored.
+  // The copy must lie in the staging folder. False after deleteFolders().
   bool addCopy(AutoSavedFileInfo entry);
   void removeCopy(const std::wstring& fileName);
   // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry. The

@@ -97,7 +97,7 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   if (!part) return nullptr;
   if (kept.isExternal) {
     const TemporaryFile file(L"qvBlob");
-    // The record of the former file begins at this path.
+    // The part has had a file beside this document before.
     part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());
     if (!kept.content.extractTo(file) || !part->createZipPartFromFile(file)) {
       part->destroy();

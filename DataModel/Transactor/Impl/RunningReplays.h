@@ -23,7 +23,8 @@ public:
   static void hold(const StrongRef<Entity>&);
   // An entity that is scheduled for deletion; owners in a circle may keep it alive.
   static void noteScheduled(const Entity*);
-  // Releases the held entities of an asset that closes: a receiver may close another document.
+  // Releases the held entities of an asset that closes during a replay, such as when a receiver closes another
+  // document.
   static void letGoOf(const Asset*);
   // Call this for a lost entity that was made again; observers hear of its creation at the end.
   static void noteMadeAgain(const Entity*);
