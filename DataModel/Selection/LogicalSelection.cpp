@@ -238,7 +238,7 @@ void LogicalSelection::revalidateOnLeafBecomeValid() {
 
 void LogicalSelection::revalidateAll() {
   if (ParallelComputingOpScopedLock::isOn()) return;
-  OwnedDocuments kept;  // keeps workers away: one that takes a document may end what is selected there
+  OwnedDocuments kept;  // until the end, no worker can take the documents of the selections
   std::vector<StrongRef<Selection>> all;
   SelectionRegistry::get().collect(all, kept);
   for (const StrongRef<Selection>& selection : all)

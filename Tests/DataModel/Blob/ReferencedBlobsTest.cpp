@@ -211,7 +211,7 @@ TEST_P(SharedCopiesTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
     }
     ::waitpid(child, &end, 0);
     ASSERT_TRUE(end == 0 || end == SIGKILL);
-    saveElsewhere(original, "next");  // the original's files of the copy's version are gone now
+    saveElsewhere(original, "next");  // removes the external files of the version that was copied
     const Images found = contents(loaded(m_pMgr->openForReference(copy, m_status, nullptr)));
     EXPECT_EQ(found.at("out"), found.at("in") == "inside" ? "outside" : found.at("in"));
     m_pMgr->impl()->closeAll();

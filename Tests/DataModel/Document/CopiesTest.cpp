@@ -81,7 +81,7 @@ protected:
     return DocumentMgr::get()->copyAssetsToDocument(assets, target, status, /*includeHidden*/ false, false, false,
                                                     generator);
   }
-  // Backs the document up, and copies the backup: the one in the recovery folder goes with the document.
+  // Backs the document up. Returns a copy of the backup, since the backup itself is deleted when the document closes.
   std::wstring backup(Document* document, bool force = true) const {
     const fs::path copy = force ? Backups::force(document) : Backups::sweep(document);
     const fs::path kept = m_folder.path() / "backups";

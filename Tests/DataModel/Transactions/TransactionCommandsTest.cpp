@@ -8,7 +8,7 @@ namespace {
 struct Case {
   const wchar_t* line;
   int code;
-  const wchar_t* message;  // the first line
+  const wchar_t* message;  // only the first line of the message
 };
 
 void run(const std::wstring& group, std::initializer_list<Case> cases) {

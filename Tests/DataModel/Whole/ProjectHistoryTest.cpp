@@ -410,7 +410,7 @@ void ProjectHistoryTest::step() {
   const unsigned choice = next(20);
   if (choice < 5 || windows.empty()) return moveFiles();
   Open& open = *any(windows);
-  if (choice < 12 && open.level < 2) return;  // the parts go on showing what others see
+  if (choice < 12 && open.level < 2) return;  // only files that no other file shows are edited
   if (choice < 9) return edit(open);
   if (choice < 12) return replay(open, /*undoing*/ choice < 11);
   if (choice < 15) return save(open);
