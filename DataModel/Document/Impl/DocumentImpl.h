@@ -388,7 +388,7 @@ public:
   void contextDocumentForRWOpen(Document*);
   const std::wstring& contextFolderName() const { return m_contextFolderName; }
   void contextFolderName(const std::wstring& name) { setText(m_contextFolderName, name); }
-  // Both enter the top-level documents that are being opened. Without any, they do nothing.
+  // Add the top-level documents that are being opened to the contexts of the document. Do nothing when there are none.
   void updateContext();
   void updateContextsBelow();                             // includes this document
   void addToRefdRWDocChain(Document*, Document* parent);  // call this for the context document

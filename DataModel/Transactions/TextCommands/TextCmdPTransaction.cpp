@@ -14,7 +14,7 @@ TransactionMgr* activeManager() {
   std::wstring error;
   Asset* const asset = Utility::getActiveAsset(error);
   if (!asset) throw Exception(error);
-  Utility::initializeAsset(asset);  // the document's history begins there
+  Utility::initializeAsset(asset);  // also begins the history of the document
   TransactionMgr* const mgr = asset->document()->transactionMgr();
   if (!mgr || !mgr->currentTransaction()) {
     if (!TransactionOptionGroup::transactionEnable()) return nullptr;

@@ -112,7 +112,8 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
   EXPECT_EQ(events, "started cancelStarted cancelFinished");
   deliverUntil([&] { return !document->needsAutoSave(); });  // this doesn't wait for the next sweep
 
-  // The observer changes when its subscription begins, which has waited for a worker.
+  // A subscription that had to wait for another thread changes its observer when it begins. So the backup has to stop
+  // reading first.
   using namespace EntityTests;
   const StrongRef<Watcher> watcher = Watcher::make(asset->segment(SegmentType::eDesign));
   Document* const part = createDocument();

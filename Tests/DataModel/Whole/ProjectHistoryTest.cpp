@@ -325,7 +325,7 @@ void ProjectHistoryTest::insert(Open& open, const std::string& name) {
     if (file.level < open.level && (find(path, GetParam()) || canOpen(path))) files.push_back(path);
   if (files.empty()) return;
   const Path path = any(files);
-  Open* part = next(4) == 0 ? find(path, false) : nullptr;  // an application that offers its windows does this
+  Open* part = next(4) == 0 ? find(path, false) : nullptr;  // a user may pick a part from an open window
   if (!part) {
     Status status;
     const Document* const document = DocumentMgr::get()->openForReference(spelled(path), status, nullptr);
