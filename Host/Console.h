@@ -15,6 +15,6 @@ public:
 private:
   bool runLines(int file, const std::string& prompt, const std::string& commandFile = {});
   std::function<bool()> m_idle;
-  bool m_replays = false;  // runs a file, whose observers are told of each command
+  bool m_replays = false;  // true while a command file runs; then each IReplayObserver hears of each command
 };
 }

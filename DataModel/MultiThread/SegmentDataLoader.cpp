@@ -315,7 +315,7 @@ void SegmentDataLoader::processMember(const MemberOfEntity& member) {
       member.owner, member.memberId, member.type,
       [](void* p, MemberMetaType* meta, const VisitorContext& context) { return meta->postProcess(p, context), true; },
       [&](void* value, ValueMetaType* type, const VisitorContext& context) {
-        const Member* const holder = context.setOrMapMember();  // values elsewhere have had their hook already
+        const Member* const holder = context.setOrMapMember();  // all other values have had their hook already
         if (holder && holder->id() == member.memberId && isExactly(type, context.currentTarget()))
           type->postLoadSegment(value, context.segment());
         return true;

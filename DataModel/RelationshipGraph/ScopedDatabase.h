@@ -26,7 +26,7 @@ public:
     ScopedStatement& operator=(const ScopedStatement&) = delete;
     virtual ~ScopedStatement();
     sqlite3_stmt* handle() const { return m_pHandle; }  // null when the statement could not be prepared
-    int step();                                         // SQLite's result, after waiting for a busy database.
+    int step();                                         // returns SQLite's result, and waits while the database is busy
 
   private:
     friend class ScopedDatabase;
@@ -60,7 +60,7 @@ public:
   sqlite3* handle() const { return m_pHandle; }  // null only when SQLite had no memory for it
   ScopedStatement prepare(const std::string& sql) { return ScopedStatement(*this, sql); }
   ScopedTransaction beginTransaction() { return ScopedTransaction(*this); }  // it takes the write lock at once
-  bool execute(const char* sql);                                             // A failure is logged.
+  bool execute(const char* sql);                                             // a failure is logged
   // Calls the function again as long as it returns SQLITE_BUSY, and returns its last result. After 5.5 seconds of
   // waiting it throws a DatabaseBusyException. All operations here may throw that, except the destructors.
   int runWithRetry(const std::function<int()>& call);

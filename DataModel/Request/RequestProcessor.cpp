@@ -120,7 +120,7 @@ bool RequestProcessor::runSteps(Request& request, Status& outcome) {
   bool isExecuted = false, isAssetOpen = true;
   bool hasThrown = !runGuardedStep(outcome, [&] {
     request.preExecute(outcome);
-    isAssetOpen = request.openAssetAt(0) != nullptr;  // onExecute may close the asset: that can be the edit itself.
+    isAssetOpen = request.openAssetAt(0) != nullptr;  // onExecute may close the asset, as a close is an edit, too
     isExecuted = isAssetOpen && outcome.isOk();
     if (isExecuted) request.execute(outcome);
   });

@@ -14,7 +14,7 @@ public:
 
   unsigned int registerPointer(const UniqueString* type, void* object);  // a new handle, never 0
   bool getQualifiedPointer(unsigned int handle, const UniqueString*& type, void*& object) const;
-  void unregisterPointer(unsigned int handle);  // the object is nowhere current any more
+  void unregisterPointer(unsigned int handle);  // afterwards the object isn't current in any workspace
 
   // A negative workspace means the current one.
   void setCurrentObject(const UniqueString* type, void* object, int workspace);

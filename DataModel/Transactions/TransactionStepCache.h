@@ -11,10 +11,10 @@ class TransactionStepUserCache;
 class ITransactionStepCacher {
 public:
   enum CacheContext : std::uint32_t {
-    eUndoStep = 0,      // the whole transaction: restored by its undo
-    eRedoStep = 1,      // restored by its redo
+    eUndoStep = 0,      // the state that an undo of the whole transaction restores
+    eRedoStep = 1,      // the state that a redo of the whole transaction restores
     eMidStepBegin = 2,  // the state before a step inside the open transaction
-    eMidStepEnd = 3     // after it
+    eMidStepEnd = 3     // the state after that step
   };
 
 protected:

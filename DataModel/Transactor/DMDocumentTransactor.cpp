@@ -62,7 +62,7 @@ private:
 
   const Document* m_pDocument;
   const std::shared_ptr<const DMDocumentTransactor::Migrations> m_pMigrations;
-  mutable std::size_t m_nMigrations;  // how many of them the states hold
+  mutable std::size_t m_nMigrations;  // the number of migrations that both states include
   mutable State m_start, m_end;       // m_end has no meaning while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;

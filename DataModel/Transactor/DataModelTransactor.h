@@ -56,7 +56,7 @@ private:
   std::size_t openTransactions() const;
 
   std::set<PassiveRef<Entity>> m_expecting;                     // outlasts the replay
-  const std::unique_ptr<WaitingObservers> m_pWaitingObservers;  // outlasts it, too
+  const std::unique_ptr<WaitingObservers> m_pWaitingObservers;  // outlasts the replay, too
   std::vector<Asset*> m_changedAssets;
   std::uint32_t m_replay = 0;
   bool m_bAborting = false;

@@ -7,7 +7,7 @@
 namespace Qv {
 class Asset;
 
-class DataModelUuidGenerator : public UuidGenerator {  // the same identifier for the same seed
+class DataModelUuidGenerator : public UuidGenerator {  // gives the same identifier for the same seed
 public:
   explicit DataModelUuidGenerator(const std::wstring& seed) : m_seed(seed) {}
   boost::uuids::uuid identifier() const { return generateSeededUuid(m_seed); }

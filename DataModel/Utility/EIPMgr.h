@@ -116,7 +116,7 @@ private:
   std::map<const Asset*, std::vector<Asset*>> m_contextAssets;
   std::multiset<std::wstring> m_importedArchives;
   Asset* m_pActiveDesignAsset = nullptr;
-  std::map<Document*, std::list<Lock<Document>>> m_locks;  // by context
+  std::map<Document*, std::list<Lock<Document>>> m_locks;  // the keys are the context documents
   std::set<Document*> m_unsavedContexts;
 };
 }

@@ -22,7 +22,7 @@ public:
   static std::wstring description() { return L"ExportedO3ZFile"; }
   static std::wstring extension() { return L".o3z"; }
 
-  bool isValid() const { return !m_archivePath.empty(); }                          // the path has the extension
+  bool isValid() const { return !m_archivePath.empty(); }                          // false for another extension
   void setUnzipFolder(const std::wstring& folder) { m_unzipBaseFolder = folder; }  // the folder in which "X_n" is made
   // Unpacks the archive at the first call, and returns the path of the root document. Empty when the unpacking fails,
   // or when the manifest names no root inside the folder. Throws when no folder can be made.
@@ -33,7 +33,7 @@ public:
   // The folder for a document that is being opened, on any thread. Null unless the document's path lies in the unpacked
   // folder.
   std::shared_ptr<ArchiveFolder> folderOf(const std::wstring& documentPath);
-  void cleanupUnresolvedLinks(LinkMgr&) const;  // auxiliary and derived ones stay
+  void cleanupUnresolvedLinks(LinkMgr&) const;  // auxiliary and derived links stay
 
 protected:
   std::wstring unzip();

@@ -21,7 +21,7 @@ public:
   void folder(const path& folder) { m_folder = folder; }
   const path& thumbnailPath() const { return m_thumbnailPath; }
   void thumbnailPath(const path& file) { m_thumbnailPath = file; }
-  const std::wstring& description() const { return m_description; }  // it does not outlast a restart
+  const std::wstring& description() const { return m_description; }  // the description isn't saved
   void description(const std::wstring& description) { m_description = description; }
 
   std::size_t items() const { return m_items.size(); }

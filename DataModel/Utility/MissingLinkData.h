@@ -26,7 +26,7 @@ public:
   void setProjectId(const std::wstring& id) { setAttribute("projectId", id); }
   std::wstring getProjectName() const { return getAttribute("projectName"); }
   void setProjectName(const std::wstring& name) { setAttribute("projectName", name); }
-  std::wstring getCommunityType() const { return getAttribute("projectType"); }  // known: "OPEN", "CONTROLLED"
+  std::wstring getCommunityType() const { return getAttribute("projectType"); }  // such as "OPEN" or "CONTROLLED"
   void setCommunityType(const std::wstring& type) { setAttribute("projectType", type); }
   std::wstring getUserName() const { return getAttribute("userName"); }
   void setUserName(const std::wstring& name) { setAttribute("userName", name); }

@@ -48,10 +48,10 @@ private:
 };
 
 struct Time {
-  std::int64_t seconds;  // since 1970, in its own zone
+  std::int64_t seconds;  // counted from 1970, in the time's own zone
   double fraction = 0;
   bool hasZone = false;
-  std::int64_t offset = 0;  // of the zone, to the east
+  std::int64_t offset = 0;  // the zone's difference to UTC, positive to the east
 };
 
 Time parse(const std::string& text) {

@@ -17,7 +17,7 @@ public:
   const DocumentNode& node() const { return *m_levels.back().node; }
   const std::shared_ptr<GDX::Relationship>& relationship() const { return m_relationship; }
   const std::shared_ptr<DocumentNode>& target() const { return m_target; }  // may be empty
-  std::size_t depth() const { return m_levels.size(); }                     // 1 at the start's own relationships.
+  std::size_t depth() const { return m_levels.size(); }                     // 1 at the start's own relationships
 
   // Makes the walk go on with the relationships of the target. False when there is no target, or when the walk has
   // entered it before.

@@ -14,7 +14,7 @@ struct ObjectPages::Page {
   Page* next = nullptr;
   Page* previous = nullptr;
   void* firstFree = nullptr;  // the first free place in the page; each free place holds the address of the next
-  std::size_t used = 0;       // objects
+  std::size_t used = 0;       // the number of objects in the page
   std::size_t opened = 0;     // places that were ever taken
 
   // Pages are aligned to their size.
@@ -46,7 +46,7 @@ void ObjectPages::unlink(Page* page) noexcept {
   if (page->next) page->next->previous = page->previous;
 }
 
-#ifdef __SANITIZE_ADDRESS__  // it has to see each object
+#ifdef __SANITIZE_ADDRESS__  // the sanitizer has to see each object
 void* ObjectPages::take() { return ::operator new(m_objectSize); }
 void ObjectPages::give(void* object) noexcept { ::operator delete(object); }
 #else

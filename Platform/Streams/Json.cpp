@@ -189,7 +189,7 @@ template <class Steps>
 void assign(JSONValue* document, const Steps& path, Value value) {
   if (!QV_CHECK(path.size() + depth(value) <= maxDepth, "The JSON is nested too deeply")) return;
   Value* target = document ? findOrMake(*document, path) : nullptr;
-  if (QV_CHECK(target)) *target = value;  // moves
+  if (QV_CHECK(target)) *target = value;  // moves the value
 }
 }
 

@@ -39,7 +39,7 @@ std::size_t lengthOfFirst(std::string_view text) {
 // The number of plain characters at the start of the text. Nearly all texts have only plain characters.
 std::size_t lengthOfPlain(std::string_view text) {
   std::size_t length = 0;
-  while (length < text.size() && text[length] >= ' ') ++length;  // a char is signed
+  while (length < text.size() && text[length] >= ' ') ++length;  // also ends at bytes above 0x7F: a char is signed
   return length;
 }
 }

@@ -16,7 +16,7 @@ public:
   struct Turn {
     Document* document = nullptr;  // null: the sweep is over
     AutoSaveTask::Chain chain;
-    std::vector<Document*> documentsToLend;  // all that it references, each after those below it, and itself
+    std::vector<Document*> documentsToLend;  // the document and all below it; referenced ones come first
   };
 
   AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&);
@@ -34,7 +34,7 @@ private:
   void forgetCandidatesIn(Document* context);
   Turn consider(Document* candidate);
   bool isBackedUpWith(const Document* topLevel, const Document* dependent) const;
-  std::deque<Document*> sortedDirtyChildren(Document* topLevel) const;  // each after those that it references
+  std::deque<Document*> sortedDirtyChildren(Document* topLevel) const;  // referenced documents come first
   Turn continueChain(const AutoSaveTask::Chain&, bool hasPermission);
   void reportFailures();
 

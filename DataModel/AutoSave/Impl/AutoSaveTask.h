@@ -49,7 +49,7 @@ public:
   void wakeUp();
   void sweepAfter(std::chrono::milliseconds delay);  // returns when that sweep is over, or at a stop
   bool force(Document*);
-  bool listChanged();            // has the thread write the list soon; false when there is no thread
+  bool listChanged();            // tells the thread to write the list soon; false when there is no thread
   void forget(const Document*);  // ends the chain of a document that closes or is gone
   Document* topLevelDocument() const;
   bool isForced() const;
@@ -71,7 +71,7 @@ private:
 
   void run();
   std::chrono::milliseconds timeToNextSweep();
-  bool waitForNextSweep();  // false: stop
+  bool waitForNextSweep();  // false when the thread has to stop
   bool mayRun();
   void sweep();
   void runSweep(AutoSaveSweep&);
@@ -102,7 +102,7 @@ private:
   bool m_bWakeUp = false;
   unsigned m_nSweepsBegun = 0, m_nSweepsEnded = 0;
   EMeeting m_eMeeting = eNone;
-  const Delivery* m_pParkedIn = nullptr;  // the delivery of events in which the UI thread stands still
+  const Delivery* m_pParkedIn = nullptr;  // the delivery of events during which the UI thread waits
   Chain m_pChain;
   bool m_bListChanged = false;
   SteadyClock::time_point m_nextListWrite;

@@ -17,7 +17,7 @@ public:
     std::wstring name;                       // the file name without ".backup"; empty for a new name
     std::wstring subFolder;                  // the staging folder of a dependent; empty for other documents
     std::wstring previous;                   // the last backup of this document object since its last save, or empty
-    std::shared_ptr<ContextFolder> context;  // the dependent's place, or the top-level document's own; may be null
+    std::shared_ptr<ContextFolder> context;  // holds a dependent, or belongs to the top-level document; may be null
     // The file names in the document's own context, each after those that it references.
     std::vector<std::wstring> dependents;
     // Dependents that are new in that context, with their former copies.

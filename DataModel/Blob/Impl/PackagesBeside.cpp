@@ -141,7 +141,7 @@ const std::set<std::wstring>& PackagesBeside::missingIn(const std::wstring& fold
 std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
   const std::lock_guard lock(m_mutex);
   Places named;
-  for (int looks = 0; looks < 2; ++looks) {  // looks twice for the same reason as above
+  for (int looks = 0; looks < 2; ++looks) {  // a single look may miss a package that is being renamed
     if (!look()) return std::nullopt;
     for (const std::wstring& place : places)
       if (countNaming(place) > 0) named.insert(place);

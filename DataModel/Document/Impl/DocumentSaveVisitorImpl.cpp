@@ -100,7 +100,7 @@ bool isReserved(const Document* document) { return ICollaborationDataStore::get(
 IDocumentSaveVisitorImpl::Outcome IDocumentSaveVisitorImpl::visit(const Document* document, unsigned depth) {
   const Outcome nothing{eNothingToSave, Reason::eNoReason};
   if (m_bDirectOnly && depth > 1) return nothing;
-  m_visited[document] = nothing;  // this is the outcome that a cycle of links finds here
+  m_visited[document] = nothing;  // a cycle of links that leads back here finds this outcome
   if (Occupation::isWithOtherThread(document)) return nothing;
   Outcome running = nothing;
   for (const Document* const child : children(document)) {

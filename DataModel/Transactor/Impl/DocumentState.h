@@ -18,7 +18,7 @@ struct DocumentState {
   explicit DocumentState(const Document* document);  // as it is now
   friend bool operator==(const DocumentState&, const DocumentState&) = default;
 
-  std::vector<Asset*> assetsNotIn(const DocumentState& other) const;  // the open ones, also hidden ones
+  std::vector<Asset*> assetsNotIn(const DocumentState& other) const;  // only open assets, but also hidden ones
 
   AssetList assets, hiddenAssets;
   AssetHandle activeAsset;

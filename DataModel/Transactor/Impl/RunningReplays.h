@@ -29,7 +29,7 @@ public:
   // Call this for a lost entity that was made again; observers hear of its creation at the end.
   static void noteMadeAgain(const Entity*);
 
-  class Joining {  // the scope in which documents join in
+  class Joining {  // the added documents take part in the running replay while this object lives
   public:
     Joining() = default;
     explicit Joining(TransactionMgr* history) { add(history); }

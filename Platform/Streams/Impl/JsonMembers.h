@@ -16,7 +16,7 @@
 #define RAPIDJSON_ASSERT(x)                        \
   do {                                             \
     if (!(x)) throw std::logic_error("json: " #x); \
-  } while (0)  // otherwise misuse is undefined
+  } while (0)  // without this, a misuse would have undefined behaviour
 #define RAPIDJSON_NOEXCEPT_ASSERT(x) assert(x)
 #include <rapidjson/document.h>
 
@@ -85,7 +85,7 @@ private:
     return at;
   }
   std::vector<unsigned int> m_slots;
-  unsigned int m_taken = 0;  // erased ones too
+  unsigned int m_taken = 0;  // also counts the slots of erased members
 };
 
 inline void JSONMemory::Free(void* block) {
@@ -99,7 +99,7 @@ inline const JSONTree::Member* findMember(const JSONTree& object, std::string_vi
   const unsigned int count = object.IsObject() ? object.MemberCount() : 0;
   if (count == 0) return nullptr;
   const JSONTree::Member* const members = &*object.MemberBegin();
-  if (count < 64) {  // a walk is as fast
+  if (count < 64) {  // for so few members, a walk is as fast
     for (unsigned int i = 0; i < count; ++i)
       if (textOf(members[i].name) == name) return &members[i];
     return nullptr;

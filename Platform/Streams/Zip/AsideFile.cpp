@@ -251,7 +251,7 @@ void AsideFile::replace(const std::function<void()>& before) {
   const std::string temporaryPath = std::exchange(m_temporaryPath, {});
   if (!NetworkDrive::replace(temporaryPath, m_path)) {
     const int reason = errno;
-    ::unlink(temporaryPath.c_str());  // now, while the lock says whose it is
+    ::unlink(temporaryPath.c_str());  // deleted before the unlock, since the lock still shows whose file it is
     errno = reason;
     throwSystemError("Replacing the file failed");
   }

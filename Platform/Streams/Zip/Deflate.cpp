@@ -20,7 +20,7 @@ std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, st
   thread_local const Bytes work = std::make_unique_for_overwrite<std::uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
   isal_zstream stream;
   isal_deflate_stateless_init(&stream);
-  stream.hist_bits = 0;  // the call above leaves it as it was
+  stream.hist_bits = 0;  // the call above doesn't reset this field
   if (count <= packedWithFixedCodes) {
     isal_deflate_set_hufftables(&stream, nullptr, IGZIP_HUFFTABLE_STATIC);  // level 0 uses these
   } else {

@@ -20,7 +20,7 @@ public:
   // Any thread may call these two functions, once for each slot. They only pack the parts, and commit() writes them in
   // the order of the slots, on which other tools rely. A reader whose parts are copied must live until then.
   void add(std::size_t slot, std::string name, std::shared_ptr<const std::uint8_t> bytes, std::size_t count);
-  void copy(std::size_t slot, std::string name, const Reader& from, const Entry& entry);  // packed as it is there
+  void copy(std::size_t slot, std::string name, const Reader& from, const Entry& entry);  // copies the packed bytes
   // Call it when every slot is filled. Without a time the file has the present one.
   std::shared_ptr<const Reader> commit(const std::function<void()>& beforeReplace,
                                        std::optional<std::filesystem::file_time_type> fileTime);

@@ -79,7 +79,7 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_TRUE(dependencies.isAssetReferenced(a, d) && dependencies.isInConeOfReference(d, a));
   EXPECT_FALSE(dependencies.isInConeOfReference(b, c));
   a->removeAssetRef(a->xAssetRef(b), /*force*/ true);
-  EXPECT_TRUE(dependencies.isAssetReferenced(a, d));  // still through c
+  EXPECT_TRUE(dependencies.isAssetReferenced(a, d));  // a still references d through c
   EXPECT_FALSE(dependencies.isAssetReferenced(a, b));
   std::wstring report;
   EXPECT_TRUE(dependencies.validateAssetDependencies(report)) << report.c_str();

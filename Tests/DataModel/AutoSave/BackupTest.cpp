@@ -369,7 +369,7 @@ TEST_F(BackupTest, AFailedWriteIsToldAndLeavesTheOlderCopy) {
     EXPECT_EQ(age, document->needsAutoSave() ? before : 10 + call);
     EXPECT_TRUE(!isBackedUp || age == 10 + call);
     EXPECT_TRUE(controller().getAutoSavedFiles({}).contains(controller().getAutoSavedFile(document)));
-    EXPECT_EQ(document->impl()->backupMarks().stoppedReadings(), 0u);  // the UI thread needn't wait for the next one
+    EXPECT_EQ(document->impl()->backupMarks().stoppedReadings(), 0u);  // the UI thread won't wait for the next reading
     before = age;
   }
   Analytics::receiver({});

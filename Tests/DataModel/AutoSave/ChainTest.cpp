@@ -181,7 +181,7 @@ TEST_F(ChainTest, AnAssemblyComesBackWithoutAPartThatItsAddInCanNotComplete) {
   m_top->asset(0u)->markDirty(/*newRevision*/ true);
   backUp(m_top);
   const AutoSavedFileInfo record = crash();
-  int calls = 0;  // the part is completed first, both times when it is used
+  int calls = 0;  // the first two calls are for the part, which is used twice
   g_onAddInHook = [&](const std::string& hook) {
     if (hook == "postFullyInitializeAsset" && ++calls <= 2) throw Exception(L"No licence");
   };
@@ -686,7 +686,7 @@ TEST_P(ContextRecoveryTest, ACopyDoesNotReplaceAFileThatAnotherDocumentHasSaved)
   Document* const bolt = open("bolt");
   Document* const top = open("top");
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(bolt));
-  editInContext("bolt", top);  // this may take the document along, with its copy
+  editInContext("bolt", top);  // this may move the document into the context, with its backup
   change(open("bolt"), L"saved");
   save(open("bolt"));
   crashWithSeveral();

@@ -163,7 +163,7 @@ TEST_F(ClosedFilesTest, AnOpenDocumentGoesOnWithItsEditedFile) {
   Utility::writePropertiesStream(document->path(), R"({"a":1})", status);
   EXPECT_EQ(Utility::readPropertiesStream(document->path(), status), R"({"a":1})");
   document->markDirty(/*newVersion*/ true);
-  save(document);  // the save doesn't take the change for another program's
+  save(document);  // the save must know that this program has changed the file
   EXPECT_EQ(m_folder.files(), files);
   EXPECT_EQ(contents(document), (Images{{"i", "image"}}));
 }

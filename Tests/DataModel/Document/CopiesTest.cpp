@@ -430,7 +430,7 @@ TEST_F(CopiesTest, ACopyInAnotherFolderFindsWhatItsDocumentReferences) {
     Status status;
     document->saveCopyAs(path("deep/copy.design"), status, false, false);
     const std::wstring backup = Backups::force(document),
-                       backupCopy = backup + L".design";  // beside the backup, where relative links hold
+                       backupCopy = backup + L".design";  // relative links lead to their files only from here
     fs::copy_file(backup, backupCopy, fs::copy_options::overwrite_existing);
     const std::wstring files[] = {path("deep/copy.design"), backupCopy};
     document->close();

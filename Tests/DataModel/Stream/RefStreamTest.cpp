@@ -349,7 +349,7 @@ TEST_F(RefStreamTest, DamagedReferences) {
       for (const StrongRef<Holder> holder : entities) {
         if (!holder) continue;
         EXPECT_TRUE(!holder->node || holder->node->metaType() == Node::s_metaType());
-        holder->strongs.clear();  // by the damage, the holder may own itself
+        holder->strongs.clear();  // because of the damage, the holder may own itself
       }
       write(byte);
     }

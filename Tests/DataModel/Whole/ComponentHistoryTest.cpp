@@ -59,7 +59,7 @@ struct OpenDesign : Design {
   bool hasWindow = false;
   bool isGivenUp = false;          // the user has closed the document, and saw it nowhere else
   Design stored;                   // the contents of its package, which is a backup until a recovered document is saved
-  std::array<bool, 2> isClosed{};  // a closed asset is as it is stored
+  std::array<bool, 2> isClosed{};  // the contents of a closed asset are those in `stored`
   bool hasMovedPart = false;       // true when a part has moved since the document was stored
   std::vector<Shown> done, undone;
 

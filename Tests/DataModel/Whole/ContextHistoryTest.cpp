@@ -595,7 +595,7 @@ void ContextHistoryTest::publish(Document* part) {
 // Closes all documents as in a crash, and recovers them from their backups.
 void ContextHistoryTest::crash() {
   log("crash");
-  std::vector<File> unsaved, comingBack;  // a changed document brings others back with it, which lead to it
+  std::vector<File> unsaved, comingBack;  // a changed document also brings back the documents that lead to it
   // The keys are paths and states, since several documents may show the same state, and a file may be newer than its
   // document.
   std::map<std::pair<std::wstring, std::string>, std::set<std::string>> saves;

@@ -54,7 +54,7 @@ protected:
   void observeBelow(const Document*, Random&);
   void look(const Document*) const;  // also checks whether the document hears of the one below
   const Document* below(const Document*) const;
-  bool ownsBelow(const Document*) const;  // always true once an entity has observed one there
+  bool ownsBelow(const Document*) const;  // stays true once an entity of the document observes one below
   void editAssembly(Random&);
   void step(Random&);
   void startAndEnd(std::size_t i, bool commits);

@@ -350,7 +350,7 @@ TEST_F(PackageSaveTest, FileChangedByOthers) {
 
   const auto unchanged = ZipPackage::open(path("b.zip"), status);
   EXPECT_FALSE(unchanged->isOverwritten());
-  const FailingReads failing(ESTALE);  // NFS has deleted the file.
+  const FailingReads failing(ESTALE);  // as if NFS had deleted the file
   EXPECT_TRUE(unchanged->isOverwritten());
   EXPECT_TRUE(unchanged->getRoot()->folder(0)->part(0)->content().isLost());
 }
