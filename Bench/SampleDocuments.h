@@ -1,5 +1,5 @@
 #pragma once
-// Documents of sample entities, in files that go with their folder. A failure is an exception.
+// Documents of sample entities, whose files are deleted with their folder. A failure is an exception.
 #include "DataModel/Document/Document.h"
 #include "Tests/TemporaryFolder.h"
 

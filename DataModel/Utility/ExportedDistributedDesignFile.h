@@ -23,7 +23,7 @@ public:
   static std::wstring extension() { return L".o3z"; }
 
   bool isValid() const { return !m_archivePath.empty(); }                          // false for another extension
-  void setUnzipFolder(const std::wstring& folder) { m_unzipBaseFolder = folder; }  // the folder in which "X_n" is made
+  void setUnzipFolder(const std::wstring& folder) { m_unzipBaseFolder = folder; }  // it will hold the unpacked folder
   // Unpacks the archive at the first call, and returns the path of the root document. Empty when the unpacking fails,
   // or when the manifest names no root inside the folder. Throws when no folder can be made.
   std::wstring getRootAssemblyPath();

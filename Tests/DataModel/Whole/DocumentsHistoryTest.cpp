@@ -191,7 +191,7 @@ std::wstring DocumentsHistoryTest::newPath(int level) {
 
 // The model
 
-// Finds the model of the document. A document that the model doesn't know yet is as its file.
+// Finds the model of the document. If the document has just been opened, its model is a copy of that of its file.
 Open& DocumentsHistoryTest::find(Document* document) {
   const auto known = std::ranges::find(m_open, document, &Open::document);
   if (known != m_open.end()) return *known;
