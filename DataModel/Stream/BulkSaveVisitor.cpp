@@ -33,8 +33,8 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment, IVisitable* entity) : Visi
 BulkSaveVisitor::BulkSaveVisitor() { followStrongRefs(false); }
 BulkSaveVisitor::BulkSaveVisitor(BulkSaveVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
 
-// Releases the entities on all cores, since this mostly waits for the memory. If a hook has dropped an entity
-// meanwhile, the entity ends with its reference here, and that is left to this thread.
+// Releases the entities on all cores, since this mostly waits for the memory. Entities that nobody else holds any
+// more are left to the calling thread, which destroys them with the list.
 BulkSaveVisitor::~BulkSaveVisitor() {
   constexpr std::size_t grain = 4096;
   if (m_entities.size() <= grain || !isMultiThreaded()) return;

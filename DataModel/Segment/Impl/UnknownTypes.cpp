@@ -26,8 +26,8 @@ std::wstring describe(const UniqueString* identifier, const std::vector<MetaType
 }
 }
 
-// Whether the segment reads a file outside the package. What that holds is copied into the asset, which can't keep data
-// of an unknown type: so such data is an error.
+// Whether the segment reads a file outside the package. The data in that file is copied into the asset. Since a copy
+// can't include data of an unknown type, such data is an error.
 bool UnknownTypes::isFromOutside() const { return m_pSegment->impl()->segmentTestor(); }
 
 void UnknownTypes::add(const UniqueString* identifier) {

@@ -87,7 +87,7 @@ void DataModelTransactor::RunningReplays::noteMadeAgain(const Entity* lostEntity
   if (s_here) s_here->m_madeAgain.emplace_back(lostEntity);
 }
 
-// Goes on until none are left: receivers may undo other documents, which makes further entities again.
+// Observers that are told may undo other documents, which makes further entities again. Then these are reported, too.
 void DataModelTransactor::RunningReplays::tellMadeAgain() {
   while (!m_madeAgain.empty()) {
     const std::vector<PassiveRef<Entity>> madeAgain = std::exchange(m_madeAgain, {});
