@@ -39,7 +39,7 @@ QV_BENCH(edit, 200000) {
   report("peakMB", peakMegabytes());
 }
 
-// One entity is changed and taken back in an assembly with many components, and then in a document with many assets.
+// Makes one entity and undoes that, first in an assembly with many components, then in a document with many assets.
 QV_BENCH(undo, 20000) {
   using namespace Qv;
   using namespace Qv::Bench;

@@ -28,7 +28,8 @@ private:
   const std::function<void()> m_action;
 };
 
-// While one lives, files can neither be linked nor be renamed to a free name in one step, as on some network drives.
+// While an object lives, files can neither be linked nor be renamed to a free name in one step, as on some network
+// drives.
 class PlainRenames {
 public:
   PlainRenames();
@@ -37,7 +38,7 @@ public:
   PlainRenames& operator=(const PlainRenames&) = delete;
 };
 
-// While one lives, all files seem to be on a share of a Windows server that this and other machines use.
+// While an object lives, all files seem to be on a share of a Windows server that this and other machines use.
 class WindowsShare {
 public:
   WindowsShare();
@@ -53,7 +54,8 @@ public:
   static void renameElsewhere(const std::string& from, const std::string& to, bool hasJustLooked = false);
 };
 
-// While one lives, all files seem to be on a drive of that type, and this machine is wrong about the file at the path.
+// While an object lives, all files seem to be on a drive of that type, and this machine is wrong about the file at the
+// path.
 class OutdatedDrive {
 public:
   enum EType {
@@ -67,8 +69,8 @@ public:
   OutdatedDrive& operator=(const OutdatedDrive&) = delete;
 };
 
-// While one lives, each read of a file fails: as below /proc when the process has ended, or for another reason. With a
-// path, only reads of the file fail that has this path at the beginning.
+// While an object lives, each read of a file fails: as below /proc when the process has ended, or for another reason.
+// With a path, only reads of the file fail that has this path at the beginning.
 class FailingReads {
 public:
   explicit FailingReads(int error = ESRCH, const std::string& file = {});
@@ -77,7 +79,7 @@ public:
   FailingReads& operator=(const FailingReads&) = delete;
 };
 
-// While one lives, nobody can delete the file, as if it were locked.
+// While an object lives, nobody can delete the file, as if it were locked.
 class UndeletableFile {
 public:
   explicit UndeletableFile(std::string file);

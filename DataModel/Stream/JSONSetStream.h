@@ -67,7 +67,7 @@ public:
 
   // References that have to outlast the emptying of a collection. They are kept until `release`.
   void hold(const StrongRef<Entity>& entity) { m_held.push_back(entity); }
-  // For a reference whose target is not in memory.
+  // These keep a reference whose target is not in memory.
   void keep(const StrongRef<Entity>& ref) { m_keptStrongRefs.emplace(place(), ref); }
   void keep(const PassiveRef<Entity>& ref) { m_keptPassiveRefs.emplace(place(), ref); }
   void restore(StrongRef<Entity>& ref);  // sets the reference that was kept at the current place, if any

@@ -65,7 +65,7 @@ private:
   std::vector<std::wstring> recordInContext(Document*, const std::wstring& path, const std::shared_ptr<ContextFolder>&);
   std::vector<std::wstring> recordInList(Document*, AutoSavedFileInfo entry);
   Copy takeCopy(const Document*);
-  // With their former copies.
+  // Returns the documents that are new in the context folder, with their former copies.
   std::vector<std::pair<const Document*, std::wstring>> movedInto(const ContextFolder&) const;
   void keepCopiesOfDependents(const Document* topLevel);  // locks the mutex itself
   Contexts takeContextsHolding(const std::wstring& recoveryPath);

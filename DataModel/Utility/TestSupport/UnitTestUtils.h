@@ -47,7 +47,7 @@ public:
   Document* openServerDocument(const std::wstring& path, bool fullyLoad);
   bool closeServerDocument(const std::wstring& path);
   bool closeServerDocument(Document*);
-  // Except those that were open at the beginning, and the documents that these reference.
+  // Leaves the documents open that were open at the beginning, and those that they reference.
   void closeAllOpenedDocuments();
 
   // Assets

@@ -137,7 +137,7 @@ TEST_F(SegmentXmlTest, DamagedStreams) {
       EXPECT_EQ(segment->entities() == 0, status.isError()) << "byte " << i;
       std::vector<StrongRef<Entity>> nodes;
       segment->entities(nodes);
-      // By the damage, a node may own itself.
+      // Because of the damage, a node may own itself.
       for (const auto& node : nodes) static_cast<Node*>(node.target())->child({});
     }
   }
