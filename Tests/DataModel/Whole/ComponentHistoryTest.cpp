@@ -176,7 +176,7 @@ void ComponentHistoryTest::make(int level) {
   EXPECT_TRUE(made.document->close());
 }
 
-// Finds the model of the document. A document that the model doesn't know yet is as its file.
+// Finds the model of the document. If the document has just been opened, its model is a copy of that of its file.
 OpenDesign& ComponentHistoryTest::find(Document* document) {
   const auto known = std::ranges::find(m_open, document, &OpenDesign::document);
   if (known != m_open.end()) return *known;

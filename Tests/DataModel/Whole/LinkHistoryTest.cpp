@@ -147,7 +147,7 @@ OpenDesign* LinkHistoryTest::find(const Path& path, bool isCopy) {
   return found == m_open.end() ? nullptr : &*found;
 }
 
-// Finds the model of the document. A document that the model doesn't know yet is as its file.
+// Finds the model of the document. If the document has just been opened, its model is a copy of that of its file.
 OpenDesign& LinkHistoryTest::find(Document* document) {
   const auto known = std::ranges::find(m_open, document, &OpenDesign::document);
   if (known != m_open.end()) return *known;
