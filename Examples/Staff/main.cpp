@@ -47,7 +47,7 @@ private:
 QV_IMPLEMENT_ENTITY_CLASS(Employee, Qv::Entity, "Staff", "6F1D2C0A-53B7-4E0C-9A41-8C2E7D5B9F13", 0)
 void Employee::initializeMemberSet(std::uint32_t, Qv::MemberSet* set) { set->addNewMember("salary", &m_salary); }
 
-// An add-in completes the assets of its types. A loaded one lacks the segments that no file holds.
+// An add-in completes the assets of its types, since a loaded asset lacks the segments that no file holds.
 class StaffAddIn : public Qv::Object, public Qv::IAddInInitializeAsset {
 public:
   QV_INTERFACE_STATICS

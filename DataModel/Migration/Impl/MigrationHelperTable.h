@@ -1,5 +1,5 @@
 #pragma once
-// The migration helpers of one segment, which all loading threads add and remove at once.
+// The migration helpers of one segment. Several threads that load the segment may use the table at the same time.
 #include <array>
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <memory>

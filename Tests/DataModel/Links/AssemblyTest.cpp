@@ -247,8 +247,8 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   save(top);
   top->close();
 
-  // Opens the assembly with that version of the bolt. When the newer bolt is back, the assembly may refer to what only
-  // the changed one had.
+  // Opens the assembly with that version of the bolt. Even with the newer bolt, "top" causes a warning, since it may
+  // refer to something that only the changed bolt had.
   const auto openWith = [&](const std::string& version, const std::string& assembly) {
     std::filesystem::copy_file(file(version), file("bolt"), std::filesystem::copy_options::overwrite_existing);
     Status status;
