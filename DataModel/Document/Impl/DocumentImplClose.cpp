@@ -53,9 +53,10 @@ bool DocumentImpl::closeAlone() {
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveController::get()->documentCloses(m_pDocument);
-  waitForCloseDelays();      // other threads may still use the document, and lock it
+  waitForCloseDelays();      // other threads may still use the document
   OwnedDocuments connected;  // when entities of this document are destroyed, entities in these documents change
-  if (isLocked() || !connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
+  // The threads for which the close has waited may have locked the document.
+  if (!connected.waitFor(m_pOwnership) || isLocked()) return m_bDocumentClosing = false;
   stopTransacting();
   startClosingOperation();
   // The files stay, since the saved document still uses them.

@@ -9,6 +9,7 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Base/Text.h"
@@ -17,6 +18,8 @@
 #include "Tests/DataModel/Documents.h"
 
 #include <atomic>
+#include <chrono>
+#include <optional>
 #include <thread>
 
 namespace Qv {
@@ -198,17 +201,24 @@ TEST_F(DocumentTest, ALockerClosesOnlyWhatItHeldBack) {
 }
 
 TEST_F(DocumentTest, ClosingWaitsForWhoeverDelaysIt) {
-  for (const bool locks : {false, true}) {
+  enum { eNever, eWhileItDelays, eWhileItOwns };
+  for (const auto locks : {eNever, eWhileItDelays, eWhileItOwns}) {
     Document* const document = createDocument();
     std::atomic<bool> delayed = false, done = false;
     std::thread user([&] {
-      const DelayDocumentClosing delay(document);
-      EXPECT_TRUE(delay.documentCloseDelayed());
+      std::optional<DelayDocumentClosing> delay(document);
+      EXPECT_TRUE(delay->documentCloseDelayed());
       delayed = true;
       while (!document->isClosing()) std::this_thread::yield();
       EXPECT_FALSE(DelayDocumentClosing(document).documentCloseDelayed());  // too late
       EXPECT_EQ(document->assets(), 1u);
-      if (locks) document->addLock(L"user");
+      std::optional<TransactionUtil::TxnMgrThreadScope> ownership;
+      if (locks == eWhileItOwns) {
+        ownership.emplace(document->transactionMgr());
+        delay.reset();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the close goes on to wait for the document
+      }
+      if (locks != eNever) document->addLock(L"user");
       done = true;
     });
     while (!delayed) std::this_thread::yield();
@@ -216,9 +226,9 @@ TEST_F(DocumentTest, ClosingWaitsForWhoeverDelaysIt) {
     const bool isClosed = document->close();
     EXPECT_TRUE(done);
     user.join();
-    ASSERT_EQ(isClosed, !locks);
-    EXPECT_EQ(alerts.take().size(), locks ? 1u : 0u);
-    if (locks) document->releaseLock(L"user");
+    ASSERT_EQ(isClosed, locks == eNever);
+    EXPECT_EQ(alerts.take().size(), locks == eNever ? 0u : 1u);
+    if (!isClosed) document->releaseLock(L"user");
     EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   }
 }
