@@ -311,8 +311,8 @@ static void initializeDirtyAssets(const Document* document, Status& status) {
 
 // Loads all that has to be written, and asks the application whether migrated files may be replaced. Only loaded data
 // shows whether it was migrated. While the application is asked, it may change further documents, so this is repeated.
-bool DocumentSaver::isReady(Status& status) const {
-  for (IDocMgmtHandler::Documents asked;;) {
+bool DocumentSaver::isReady(Status& status) {
+  for (;;) {
     for (const Document* const document : m_documents) document->impl()->noteOverwrittenFile();
     Status loaded, failedBefore;
     for (const Document* const document : m_documents) initializeDirtyAssets(document, loaded);
@@ -320,15 +320,20 @@ bool DocumentSaver::isReady(Status& status) const {
       document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), failedBefore);
     status += loaded;
     const bool isError = loaded.isError() || failedBefore.isError();
-    IDocMgmtHandler::Documents migrated = migratedDocuments();
-    std::erase_if(migrated, [&](Document* document) { return asked.contains(document); });
-    if (isError || migrated.empty()) {
+    const std::size_t asked = m_toConvert.size();
+    if (!isError && !mayConvert(status)) return false;
+    if (isError || m_toConvert.size() == asked) {
       status += failedBefore;
       return !isError;
     }
-    if (IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) == IDocMgmtHandler::eCancel) return false;
-    asked.merge(migrated);
   }
+}
+
+// Asks the application about the files of an older version that the save would convert for good, about each once.
+bool DocumentSaver::mayConvert(Status& status) {
+  IDocMgmtHandler::Documents migrated = migratedDocuments();
+  std::erase_if(migrated, [this](Document* document) { return !m_toConvert.insert(document).second; });
+  return IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) != IDocMgmtHandler::eCancel;
 }
 
 std::set<Document*> DocumentSaver::migratedDocuments() const {
@@ -360,9 +365,10 @@ bool DocumentSaver::preSave(Status& status, const std::shared_ptr<NWReqInfo>& re
 bool DocumentSaver::write(Status& status) {
   const auto hasFailed = [this] { return std::ranges::any_of(m_statuses, &Status::isError); };
   tellReceivers();
-  if (!hasFailed()) writeDocuments();
+  const bool isToBeWritten = !hasFailed() && mayConvert(status);  // a receiver may have loaded an old document
+  if (isToBeWritten) writeDocuments();
   for (const Status& written : m_statuses) status += written;
-  if (!hasFailed()) return true;
+  if (isToBeWritten && !hasFailed()) return true;
   cancelSave(m_documents.size(), status);
   return false;
 }

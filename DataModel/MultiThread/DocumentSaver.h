@@ -41,7 +41,8 @@ private:
   bool _notifyDocMgmtHandlers(Status&);
   bool isWritable(Status&);
   bool collectAgain(Status&);
-  bool isReady(Status&) const;
+  bool isReady(Status&);
+  bool mayConvert(Status&);
   std::set<Document*> migratedDocuments() const;
   bool preSave(Status&, const std::shared_ptr<NWReqInfo>&);
   bool write(Status&);
@@ -54,6 +55,7 @@ private:
   const std::vector<Document*> m_rootDocs;
   std::vector<Document*> m_documents;  // referenced documents come before those that reference them
   std::set<Document*> m_protected;     // documents whose read-only files prevent a save of themselves or of others
+  std::set<Document*> m_toConvert;     // migrated documents about which the application has been asked
   std::vector<Status> m_statuses;      // has the same order as m_documents, like the next member
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
   // Errors tell why nothing can be written, and warnings which assets are saved as they were stored.

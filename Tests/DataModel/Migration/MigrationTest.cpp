@@ -124,8 +124,9 @@ public:
 constexpr char segmentName[] = "segment", assetName[] = "asset", delayedName[] = "delayed", documentName[] = "document",
                lastName[] = "last";
 
-class Proceeding : public IDocMgmtHandler {
-  EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
+struct Answering : IDocMgmtHandler {
+  EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return answer; }
+  EDocMgmtOpCode answer = eProceed;
 };
 
 class MigrationTest : public DocumentsTest {
@@ -233,7 +234,7 @@ protected:
   void patch(const wchar_t* partName, const std::function<void(std::string&)>& change) const;
 
   const TemporaryFolder m_folder;
-  Proceeding m_handler;
+  Answering m_handler;
   DocumentType m_documentType{"GaugeDocType", L".gauges",       L"Gauges", L"",
                               "TestAddIn",    "GaugeAssetType", nullptr,   nullptr};
   AssetType m_assetType{L"Gauges",        "GaugeAssetType", "",
@@ -620,6 +621,25 @@ TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
   DocumentMgr::get()->save({other, unloaded}, saving);
   EXPECT_TRUE(saving.isError());
   EXPECT_TRUE(bytes() == old);
+}
+
+TEST_F(MigrationTest, AFileThatAReceiverLoadsIsNotConvertedUnasked) {
+  writeOldGauges();
+  const std::string old = bytes();
+  declareMigrators();
+  Status status;
+  Document* const other = DocumentMgr::get()->create(&m_assetType, status, L"");
+  other->path(path(L"other.gauges"));
+  Document* const unloaded = open(path());
+  unloaded->markDirty(/*newVersion*/ true);
+  const Listener loader([&](const std::string& event) {
+    if (event == "assetSaving") unloaded->loadAllPersistedSegments(status);
+  });
+  for (const auto answer : {IDocMgmtHandler::eCancel, IDocMgmtHandler::eProceed}) {
+    m_handler.answer = answer;
+    DocumentMgr::get()->save({other, unloaded}, status);
+    EXPECT_EQ(bytes() == old, answer == IDocMgmtHandler::eCancel);
+  }
 }
 
 // The backup was left by an older program that was killed.
