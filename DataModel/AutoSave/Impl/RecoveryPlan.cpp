@@ -63,8 +63,8 @@ bool RecoveryPlan::holdsOtherWork(const AutoSavedFileInfo& record) {
 
 bool RecoveryPlan::isAsItsFile(const AutoSavedFileInfo& record) {
   const std::wstring& source = record.oriSourceFile();
-  return !record.hasUnsavedChanges() && record.contextFolderName().empty() && !source.empty() &&
-         LinkUtility::getContextFolderFilePath(source).empty();
+  return !record.hasUnsavedChanges() && record.contextFolderName().empty() &&
+         LinkUtility::getContextFolderFilePath(source).empty() && LinkUtility::fileExists(source);
 }
 
 RecoveryPlan::RecoveryPlan(const std::vector<AutoSavedFileInfo>& available) {

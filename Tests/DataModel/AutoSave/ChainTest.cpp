@@ -406,6 +406,9 @@ TEST_F(ChainTest, OfTwoDocumentsOfOneFileTheChangedOneComesBack) {
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("part")));
     EXPECT_EQ(crashWithSeveral().size(), isChanged ? 1u : 2u);
   }
+  std::filesystem::rename(file("part"), file("elsewhere"));
+  EXPECT_EQ(copiesOfEndedProcess().size(), 2u) << "Without the file, the unchanged copy holds what was saved.";
+  std::filesystem::rename(file("elsewhere"), file("part"));
   const std::vector<AutoSavedFileInfo> records = copiesOfEndedProcess();
   ASSERT_EQ(records.size(), 1u);
   EXPECT_EQ(tree(recover(records[0])), "changed");
