@@ -3,6 +3,7 @@
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "DataModel/AutoSave/Impl/RecoveryPlan.h"
 #include "DataModel/AutoSave/Impl/RunningInstances.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Notifications.h"
 #include "Platform/Base/Strings.h"
 
@@ -153,13 +154,17 @@ std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile) const
   return copies.empty() ? std::wstring() : copies.front().autoSavedFile();
 }
 
-std::wstring AvailableCopies::replaceableCopyOf(const std::wstring& sourceFile) const {
-  std::vector<AutoSavedFileInfo> copies = copiesOf(sourceFile);
+std::wstring AvailableCopies::replaceableBy(const AutoSavedFileInfo& backup) const {
+  // Each process gives the same paths to what it edits in its contexts, so such a path doesn't tell the document.
+  if (!LinkUtility::getContextFolderFilePath(backup.oriSourceFile()).empty()) return {};
+  std::vector<AutoSavedFileInfo> copies = copiesOf(backup.oriSourceFile());
   std::unique_lock lock(m_mutex);
   std::erase_if(copies, [this](const auto& copy) { return m_leftLater.contains(copy.autoSavedFile()); });
   lock.unlock();
-  const auto found = std::ranges::find_if(
-      copies, [](const auto& copy) { return !ThisInstance::owns(copy) && !RecoveryPlan::holdsOtherWork(copy); });
+  const auto found = std::ranges::find_if(copies, [&](const AutoSavedFileInfo& copy) {
+    return !ThisInstance::owns(copy) && (backup.hasUnsavedChanges() || !copy.hasUnsavedChanges()) &&
+           !RecoveryPlan::holdsOtherWork(copy);
+  });
   return found == copies.end() ? std::wstring() : found->autoSavedFile();
 }
 

@@ -23,9 +23,10 @@ public:
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
   std::wstring pathBySource(const std::wstring& sourceFile) const;  // the path of the first copy of the file, or empty
-  // The copy that a new backup of the file replaces, or empty. It is one that the user was told of at the start, and
-  // without which no unsaved changes of other documents are lost.
-  std::wstring replaceableCopyOf(const std::wstring& sourceFile) const;
+  // The copy of the same file that the new backup replaces, or empty. It is one that the user was told of at the start,
+  // and without which no unsaved changes of other documents are lost. An unchanged document replaces no unsaved
+  // changes.
+  std::wstring replaceableBy(const AutoSavedFileInfo& backup) const;
   void put(const AutoSavedFileInfo&);
   bool erase(const std::wstring& recoveryPath);
 

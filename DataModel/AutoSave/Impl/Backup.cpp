@@ -187,7 +187,7 @@ bool Backup::write() {
   m_controller.removeAutoSaveFailingDoc(m_pDocument);
   m_controller.savedFileAdded(m_pDocument, path);
   if (m_place.isFirst && m_place.subFolder.empty())
-    m_superseded = m_controller.m_pAvailableCopies->replaceableCopyOf(m_entry.oriSourceFile());
+    m_superseded = m_controller.m_pAvailableCopies->replaceableBy(m_entry);
   return true;
 }
 

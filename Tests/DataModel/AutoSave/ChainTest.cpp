@@ -711,8 +711,8 @@ TEST_P(ContextRecoveryTest, WhatWasBackedUpWithADocumentFollowsItIntoAContext) {
   EXPECT_EQ(tree(open("bolt")), "bolt2");
 }
 
-// The assembly may be edited again before the user recovers what a killed process has left.
-TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsWorkOnAPart) {
+// The assembly may be opened or edited again before the user recovers what a killed process has left.
+TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsOtherWork) {
   make("bolt");
   make("top", {"bolt"});
   for (const bool isPartChanged : {false, true}) {
@@ -722,12 +722,26 @@ TEST_P(ContextRecoveryTest, ANewBackupReplacesNoCopyThatHoldsWorkOnAPart) {
     if (isPartChanged) change(bolt, L"bolt2");
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
     crashWithSeveral();
-    EXPECT_EQ(copiesOfEndedProcess().size(), 1u);
+    std::vector<AutoSavedFileInfo> copies = copiesOfEndedProcess();
+    ASSERT_EQ(copies.size(), 1u);
     AvailableCopies ofNextProcess;
     ofNextProcess.readAutoSavedFile(/*isOwn*/ {}, /*notify*/ false);
-    EXPECT_EQ(ofNextProcess.replaceableCopyOf(path("top")).empty(), isPartChanged);
+    for (const bool isChangedAgain : {false, true}) {
+      copies[0].hasUnsavedChanges(isChangedAgain);
+      EXPECT_EQ(ofNextProcess.replaceableBy(copies[0]).empty(), isPartChanged || !isChangedAgain);
+    }
     controller().removeAllSavedFile();
   }
+  make("other");  // references no bolt, so that has a copy of its own
+  Document* const bolt = editInContext("bolt", open("other"));
+  change(bolt, L"bolt2");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(bolt));
+  crashWithSeveral();
+  const std::vector<AutoSavedFileInfo> copies = copiesOfEndedProcess();
+  ASSERT_EQ(copies.size(), 1u);
+  AvailableCopies ofNextProcess;
+  ofNextProcess.readAutoSavedFile(/*isOwn*/ {}, /*notify*/ false);
+  EXPECT_EQ(ofNextProcess.replaceableBy(copies[0]), L"") << "Its path may be that of a bolt in another context.";
 }
 
 // The user may have gone on with the assembly, and saved it, before the part is recovered that was edited there.
