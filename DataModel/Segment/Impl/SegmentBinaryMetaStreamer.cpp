@@ -30,6 +30,7 @@
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace Qv {
@@ -49,12 +50,14 @@ T get(const IBinaryReadStream* stream) {
   return value;
 }
 
-std::vector<uint64> getIds(const IBinaryReadStream* stream) {
-  const auto count = get<unsigned int>(stream);
-  if (count > (stream->size() - stream->position()) / sizeof(uint64)) throwCorrupt("segment meta data");
-  std::vector<uint64> ids(count);
-  stream->read(ids.data(), count);
-  return ids;
+// Reads a count, and that many groups of numbers.
+std::vector<uint64> getList(const IBinaryReadStream* stream, unsigned int groupSize) {
+  const uint64 count = uint64(get<unsigned int>(stream)) * groupSize;
+  const uint64 left = (stream->size() - stream->position()) / sizeof(uint64);
+  if (count > std::min<uint64>(left, std::numeric_limits<unsigned int>::max())) throwCorrupt("segment meta data");
+  std::vector<uint64> list(count);
+  stream->read(list.data(), static_cast<unsigned int>(count));
+  return list;
 }
 }
 
@@ -233,7 +236,7 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
       checkMigration(*metaType, record.version);
       needsMigration = true;
     }
-    record.entityIds = getIds(m_pReadStream);
+    record.entityIds = getList(m_pReadStream, 1);
     m_segment.addPersistedMetaType(std::move(record));
   }
   if (needsMigration) markAssetMigrating();
@@ -265,18 +268,14 @@ void SegmentBinaryMetaStreamer::checkMigration(const MetaType& metaType, std::ui
 }
 
 void SegmentBinaryMetaStreamer::readPositions() {
-  // Passes over the roots, since each entity's own record tells whether it is a root, and its name.
-  getIds(m_pReadStream);
-  std::size_t entities = 0;
-  for (const MetaTypeRecord& record : m_segment.persistedMetaTypes()) entities += record.entityIds.size();
-  m_segment.clearEntityPositions(entities);
+  getList(m_pReadStream, 1);  // passes over the roots, whose names stand in the records of the entities
+  m_segment.clearEntityPositions();
   for (const auto set : {&SegmentImpl::setEntityPosition, &SegmentImpl::setCommonDataPosition}) {
-    uint64 lowestId = 0;
-    for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
-      const auto id = get<uint64>(m_pReadStream), position = get<uint64>(m_pReadStream);
-      if (!SegmentImpl::isStorableId(id) || id < lowestId) throwCorrupt("positions of entities");
-      (m_segment.*set)(id, position);
-      lowestId = id + 1;
+    const std::vector<uint64> list = getList(m_pReadStream, 2);
+    for (std::size_t i = 0; i < list.size(); i += 2) {
+      if (!SegmentImpl::isStorableId(list[i]) || (i != 0 && list[i] <= list[i - 2]))
+        throwCorrupt("positions of entities");
+      (m_segment.*set)(list[i], list[i + 1]);
     }
   }
 }
