@@ -58,7 +58,7 @@ std::wstring newName(const Document* document, const std::wstring& name, bool hi
 std::atomic<std::int32_t> Asset::s_nObjectCount = 0;
 int Asset::getObjectCount() { return s_nObjectCount; }
 
-// Creation
+// ---- Creation ----
 
 bool Asset::isValidName(const std::wstring& name) {
   const auto isCharacter = [](char32_t c) { return c < 0xd800 || (c > 0xdfff && c <= 0x10ffff); };
@@ -114,7 +114,7 @@ Asset::~Asset() {
   delete m_pImpl;
 }
 
-// Identity and type
+// ---- Identity and type ----
 
 Document* Asset::document() const { return m_pImpl->document(); }
 const std::wstring& Asset::name() const { return m_pImpl->name(); }
@@ -150,7 +150,7 @@ const std::wstring& Asset::folderExtension() {
 AssetAdapter* Asset::adapter() const { return m_pImpl->adapter(); }
 void Asset::adapter(AssetAdapter* adapter) { m_pImpl->adapter(adapter); }
 
-// Hidden assets
+// ---- Hidden assets ----
 
 bool Asset::isVisible() const { return !m_pImpl->isHidden(); }
 void Asset::makeVisible() { m_pImpl->makeVisible(); }
@@ -158,7 +158,7 @@ Asset* Asset::parentAsset() const { return m_pImpl->parentAsset(); }
 void Asset::parentAsset(Asset* parent) { m_pImpl->parentAsset(parent); }
 const std::vector<Asset*>& Asset::hiddenChildAssets() const { return m_pImpl->hiddenChildAssets(); }
 
-// Life cycle
+// ---- Life cycle ----
 
 void Asset::notifyOfHalfOpen() { m_pImpl->notifyOfHalfOpen(); }
 bool Asset::isOnDisk() const { return m_pImpl->isOnDisk(); }
@@ -184,7 +184,7 @@ bool Asset::undone() const { return m_pImpl->undone(); }
 bool Asset::isClosing() const { return m_pImpl->isClosing(); }
 bool Asset::isLeaked() const { return m_pImpl->isLeaked(); }
 
-// Change state and saving
+// ---- Change state and saving ----
 
 EChangeType Asset::changeType() { return m_pImpl->changeType(); }
 void Asset::clearChange() { m_pImpl->clearChange(); }
@@ -203,7 +203,7 @@ bool Asset::isCopyingToDocument() const {
   return m_pImpl->saveContext() && m_pImpl->saveContext()->isCopyingAssetToDocument();
 }
 
-// State of the document
+// ---- State of the document ----
 
 bool Asset::isReadOnly() const { return document()->isReadOnlyOnDisk(); }
 TransactionMgr* Asset::transactionMgr() const {
@@ -219,7 +219,7 @@ bool Asset::isTransacting() const {
          !document->migrators().isUnrecorded() && document->isTransacting();
 }
 
-// Segments
+// ---- Segments ----
 
 Segment* Asset::segment(const std::string& name) const { return m_pImpl->segment(name); }
 Segment* Asset::segment(unsigned index) const { return m_pImpl->segment(index); }
@@ -236,7 +236,7 @@ bool Asset::segmentsLoaded() const { return m_pImpl->segmentsLoaded(); }
 void Asset::initDefaultSegments() { m_pImpl->initDefaultSegments(); }
 bool Asset::isLoadingCopiedAsset() const { return m_pImpl->isLoadingCopiedAsset(); }
 
-// Migration
+// ---- Migration ----
 
 AssetMigrator* Asset::assetMigrator(const std::string& name) { return m_pImpl->migrators().find(name); }
 AssetMigrator* Asset::delayedAssetMigrator(const std::string& name) { return m_pImpl->migrators().findDelayed(name); }
@@ -244,7 +244,7 @@ MigrationStateValidator* Asset::getMigrationStateValidator() const { return m_pI
 bool Asset::isMigrating() const { return m_pImpl->isMigrating(); }
 void Asset::markMigrating() { m_pImpl->markMigrating(); }
 
-// Blobs
+// ---- Blobs ----
 
 IBlobFolder* Asset::blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const {
   return m_pImpl->blobFolder(name, isBlobFolder, create);
@@ -253,7 +253,7 @@ ZipFolder* Asset::blobZipFolder(const std::wstring& name, bool addSuffix, bool i
   return m_pImpl->blobZipFolder(name, addSuffix, isBlobFolder, create);
 }
 
-// References to other assets
+// ---- References to other assets ----
 
 XAssetRef* Asset::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                               LinkMgmtType::EPathType pathType) {
@@ -290,7 +290,7 @@ bool Asset::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
   return m_pImpl->isAssetRefdOnly(asset, directOnly);
 }
 
-// Locks, name and properties
+// ---- Locks, name and properties ----
 
 void Asset::addLock(const std::wstring&) { m_pImpl->addLock(); }
 void Asset::releaseLock(const std::wstring&) { m_pImpl->releaseLock(); }

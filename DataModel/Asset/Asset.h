@@ -52,7 +52,7 @@ public:
                      const boost::uuids::uuid& guid, bool hidden);
   static int getObjectCount();
 
-  // Identity and type
+  // ---- Identity and type ----
   AssetImpl* impl() const { return m_pImpl; }
   Document* document() const;
   const std::wstring& name() const;
@@ -82,7 +82,7 @@ public:
   AssetAdapter* adapter() const;
   void adapter(AssetAdapter*);  // takes ownership of the adapter and destroys the former one
 
-  // Hidden assets
+  // ---- Hidden assets ----
   bool isVisible() const;
   void makeVisible();
   // The setter ignores null, and refuses a parent in another document or below this asset. It doesn't hide a visible
@@ -91,7 +91,7 @@ public:
   void parentAsset(Asset*);
   const std::vector<Asset*>& hiddenChildAssets() const;
 
-  // Life cycle
+  // ---- Life cycle ----
   void notifyOfHalfOpen();  // announces that the asset has been loaded
   bool isOnDisk() const;
   // Loads and migrates the entities of this asset and of the assets that it references. If the status reports a
@@ -131,7 +131,7 @@ public:
   bool isClosing() const;
   bool isLeaked() const;
 
-  // Change state and saving
+  // ---- Change state and saving ----
   // A save writes only assets that are marked as changed. So if you change entities, mark their asset, which also marks
   // the document. Use "dirty" for an edit. Request/ChangeType.h explains what a smudge is for. `newRevision` gives the
   // asset a new revisionGuid().
@@ -154,14 +154,14 @@ public:
   bool isAutoSaving() const;
   bool isCopyingToDocument() const;
 
-  // State of the document
+  // ---- State of the document ----
   bool isReadOnly() const;
   TransactionMgr* transactionMgr() const;
   void startTransacting();
   void stopTransacting();
   bool isTransacting() const;
 
-  // Segments
+  // ---- Segments ----
   // The lookups return the first segment that fits, or null. Names are compared exactly.
   Segment* segment(const std::string& name) const;
   Segment* segment(unsigned index) const;
@@ -190,7 +190,7 @@ public:
   IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const;
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
 
-  // References to other assets
+  // ---- References to other assets ----
   // They never form a cycle, and each holds a lock on its target. An entity may own an entity of another asset only
   // when its own asset references that asset.
   // When the last lock on a document is released, the document closes without a save, even if the application has
@@ -241,7 +241,7 @@ public:
   // own stay as they are.
   void markXAssetRefAsResolved(const Asset* target);
 
-  // Locks, name and properties
+  // ---- Locks, name and properties ----
   void addLock(const std::wstring& name);  // a locked asset refuses to close
   void releaseLock(const std::wstring& name);
   int lockCount() const;

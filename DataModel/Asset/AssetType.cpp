@@ -131,7 +131,7 @@ SerializableObjectFactory* AssetType::onGetSerializableFactory() const {
   return AssetTypeSerializableObjectFactory::singleton();
 }
 
-// Migrators
+// ---- Migrators ----
 
 void AssetType::appendAssetMigrator(const std::string& name, unsigned number, const std::string& author,
                                     const std::string& description, const std::string& module) {
@@ -206,7 +206,7 @@ bool AssetType::migrationDisallowed(const std::string& text) const {
       });
 }
 
-// Registry
+// ---- Registry ----
 
 AssetTypeMgr* AssetTypeMgr::get() {
   static AssetTypeMgr mgr;
@@ -270,7 +270,7 @@ const std::string& assetTypeIdentifier(const AssetType* type) { return type->ide
 AssetType* bestAssetType(const std::string& start) { return AssetTypeMgr::get()->bestAssetType(start); }
 }
 
-// Types as texts
+// ---- Types as texts ----
 
 AssetTypeSerializableObjectFactory::AssetTypeSerializableObjectFactory()
     : SerializableObjectFactory(getFactoryName()) {}

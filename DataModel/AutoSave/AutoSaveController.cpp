@@ -50,7 +50,7 @@ std::optional<std::wstring> ageOfBackup(const std::wstring& recoveryPath) {
 }
 }
 
-// Life cycle
+// ---- Life cycle ----
 
 // The controller is never destroyed, since documents may close at any time until the process ends. It starts only after
 // its construction, because the receivers of the first events call get().
@@ -141,7 +141,7 @@ bool AutoSaveController::isAutoSaveCrashRecoveryEnabled() {
 
 void AutoSaveController::messageReceived(AutoSaveOptionEvent* message) { m_pTask->receive(*message); }
 
-// Documents
+// ---- Documents ----
 
 void AutoSaveController::documentDirtyFlagChanging(DocumentChangeEvent* event) {
   AutoSaveWorkflowTracker::get()->noteUnsavedWork(event->document()->lineageId());
@@ -168,7 +168,7 @@ void AutoSaveController::documentIsGone(Document* document) {
   m_autoSaveFailingEventDocs.erase(document);
 }
 
-// Holding backups off
+// ---- Holding backups off ----
 
 // The count is raised before a running backup is stopped, so that no new backup begins in between.
 void AutoSaveController::disable(Document* document, bool globalCommand) {
@@ -272,7 +272,7 @@ bool AutoSaveController::checkAutoSaveCancelled(const SaveContext* context, Stat
   return true;
 }
 
-// Backups
+// ---- Backups ----
 
 bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
   if (!document->needsManualAutoSave()) return forceCrashRecoveryBackupAfterMainThreadCompletedSaves(document);
@@ -308,7 +308,7 @@ bool AutoSaveController::isMainThreadWaitingForAutoSave() const {
   return AutoSaveGate::isUIThreadWaiting() || m_pTask->isForced();
 }
 
-// Documents whose backups don't complete
+// ---- Documents whose backups don't complete ----
 
 // Warns the application at once when there is an older copy. Without one, it warns after three intervals.
 void AutoSaveController::noteAutoSaveFailing(Document* document) {

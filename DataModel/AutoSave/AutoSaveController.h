@@ -82,7 +82,7 @@ public:
   static bool checkAutoSaveCancelled(const SaveContext*, Status&);
   static bool isAutoSaveCancelledFor(const Document* document) { return AutoSaveGate::isWaitedFor(document); }
 
-  // Backups
+  // ---- Backups ----
 
   // Backs up the document at once, together with the changed documents that it references, and waits for the end. The
   // document may be clean, disabled or inside a transaction. True when the copy is on disk and in the recovery list;
@@ -102,7 +102,7 @@ public:
   void autoSaveTimingsChanged(bool changed) { m_bAutoSaveTimingsChanged = changed; }
   bool autoSaveTimingsChanged() const { return m_bAutoSaveTimingsChanged; }
 
-  // Documents whose backups don't complete
+  // ---- Documents whose backups don't complete ----
 
   bool isAutoSaveCancelled(Document*) const;  // true when a backup of the document has failed or was held off
   void removeAutoSaveCancelledDoc(Document*);
@@ -174,7 +174,7 @@ public:
   void inFileRecoveryProcess(bool recovering) { m_bInFileRecoveryProcess = recovering; }
   bool inFileRecoveryProcess() const { return m_bInFileRecoveryProcess; }
 
-  // The recovery folder
+  // ---- The recovery folder ----
 
   void switchUserRecoveryFolder();  // call this after another user has signed in
   // Moves the copies that a list in another folder names into the recovery folder, and returns their number.

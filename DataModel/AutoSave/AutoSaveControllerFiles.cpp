@@ -74,7 +74,7 @@ bool copyRoamingFiles(const fs::path& source, const fs::path& destination) {
 }
 }
 
-// The copies of this process's documents
+// ---- The copies of this process's documents ----
 
 bool AutoSaveController::addSavedFile(Document* document, const std::wstring& recoveryPath, bool listAlreadyHasEntry) {
   std::optional<AutoSavedFileInfo> entry;
@@ -175,7 +175,7 @@ bool AutoSaveController::copyMetaFile(const Document* document, const std::wstri
   return document && Backup::copyMetaFile(document->impl()->absolutePath(), recoveryPath, status);
 }
 
-// Recovery
+// ---- Recovery ----
 
 // Also deletes the copies that hold nothing new. Most of them come from a save that was killed after it had replaced
 // the documents' files, but before it had deleted the copies.
@@ -342,7 +342,7 @@ std::wstring AutoSaveController::getLineageIdFromAutoSavedFile(const std::wstrin
 
 void AutoSaveController::clearRecoverySaveAvailableNotifications() { AvailableCopies::withdrawNotification(); }
 
-// The folder
+// ---- The folder ----
 
 void AutoSaveController::switchUserRecoveryFolder() {
   const AutoSaveDisabler noAutoSave(nullptr);

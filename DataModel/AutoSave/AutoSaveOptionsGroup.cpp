@@ -167,7 +167,7 @@ void AutoSaveOptionsGroup::onOptionChanged(OptionBase* option) {
   if (option == &m_crashRecoveryTime || option == &m_autoVersioningTime) controller->autoSaveTimingsChanged(true);
 }
 
-// Values
+// ---- Values ----
 
 bool AutoSaveOptionsGroup::crashRecoveryTime(double minutes) {
   if (minutes > longestCrashRecoveryTime || !change(m_crashRecoveryTime, minutes)) return false;
@@ -193,7 +193,7 @@ bool AutoSaveOptionsGroup::enableHangWindow() const { return m_hangWindow.value(
 bool AutoSaveOptionsGroup::delayHangWindowTime(unsigned seconds) { return change(m_hangWindowDelay, seconds); }
 bool AutoSaveOptionsGroup::timeBetweenHangChecks(unsigned seconds) { return change(m_timeBetweenHangChecks, seconds); }
 
-// The recovery folder
+// ---- The recovery folder ----
 
 std::wstring AutoSaveOptionsGroup::crashRecoveryLocation() const {
   const std::lock_guard lock(m_locationMutex);
@@ -220,7 +220,7 @@ std::wstring AutoSaveOptionsGroup::legacyUserRecoveryLocation() {
   return (PathInfo::userDataDirectory(/*create*/ false) / recoveryFolderName).generic_wstring();
 }
 
-// Feature flags
+// ---- Feature flags ----
 
 // Restarts the detection of hangs when its options have changed during the scope.
 class AutoSaveOptionsGroup::HangConditions {

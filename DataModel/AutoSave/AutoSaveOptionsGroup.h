@@ -12,7 +12,7 @@ class AutoSaveOptionsGroup : public OptionGroup, public FlagsManagerEventSite {
 public:
   static AutoSaveOptionsGroup* get();
 
-  // Crash recovery
+  // ---- Crash recovery ----
   bool performCrashRecovery() const { return m_crashRecovery.value(); }
   void performCrashRecovery(bool on) { m_crashRecovery.value(on); }
   double crashRecoveryTime() const { return m_crashRecoveryTime.value(); }  // in minutes

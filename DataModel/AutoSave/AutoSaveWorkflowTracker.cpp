@@ -74,7 +74,7 @@ void AutoSaveWorkflowTracker::forget(Document* document) {
   m_docBackupTimes.erase(lineageId);
 }
 
-// Backups
+// ---- Backups ----
 
 bool AutoSaveWorkflowTracker::isCancel(const Status& status) {
   const std::wstring message = firstMessage(status, L"");
@@ -138,7 +138,7 @@ void AutoSaveWorkflowTracker::sendAnalyticsForAS(const Counts& counts, const std
   Analytics::trackEvent(report, true);
 }
 
-// Recovery
+// ---- Recovery ----
 
 void AutoSaveWorkflowTracker::crashRecoveryAnalyticsReporter(bool openSuccessful, bool ignored,
                                                              const std::wstring& errors) {

@@ -59,7 +59,7 @@ BlobPart::~BlobPart() {
   m_pFolder->_remove(this);
 }
 
-// Names
+// ---- Names ----
 
 Asset* BlobPart::asset() const { return m_pFolder->asset(); }
 std::wstring BlobPart::zipPartName() const { return m_bExternal ? m_name + externalSuffix() : m_name; }
@@ -82,7 +82,7 @@ std::wstring BlobPart::toString() const {
   return formatText(L"BlobPart Path: %1%, has Blob: %2%", m_partPath, m_pBlob != nullptr);
 }
 
-// Storage
+// ---- Storage ----
 
 bool BlobPart::isLost() const { return m_pZipPart && m_pZipPart->content().isLost(); }
 

@@ -51,7 +51,7 @@ std::wstring BlobPartFolder::lastElement(const std::wstring& path) {
   return name.empty() && !path.empty() ? L"." : name;
 }
 
-// Making parts
+// ---- Making parts ----
 
 BlobPart* BlobPartFolder::makeBlobPart(const std::wstring& baseName, const std::wstring& extension, bool external,
                                        bool owner, bool exactName) {
@@ -103,7 +103,7 @@ void BlobPartFolder::_remove(BlobPart* part) {
   m_partsByName.erase(foldedCase(part->name()));
 }
 
-// Lookups
+// ---- Lookups ----
 
 BlobPart* BlobPartFolder::_blobPartByPath(const std::wstring& path) const {
   const auto found = m_blobParts.find(path);
@@ -139,7 +139,7 @@ std::wstring BlobPartFolder::toString() const {
   return formatText(L"BlobPartFolder Name: %1%, Contains Parts: %2%", name(), blobParts());
 }
 
-// Saving
+// ---- Saving ----
 
 void BlobPartFolder::clearZipCaches() {
   findZipFolderAgain();

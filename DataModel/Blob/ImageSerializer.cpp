@@ -93,7 +93,7 @@ std::wstring ImageSerializer::newPartName(const std::wstring& file) {
   return L"Image." + fromUuid(UuidGenerator::generateRandomUuid()) + extension;
 }
 
-// The file
+// ---- The file ----
 
 BlobPart* ImageSerializer::ownPart() const {
   if (m_partName.empty() || !segment() || !asset()) return nullptr;
@@ -131,7 +131,7 @@ VisitorResult ImageSerializer::accept(Visitor* visitor, bool returnPass) {
   return Entity::accept(visitor, returnPass);
 }
 
-// Saving and copying
+// ---- Saving and copying ----
 
 void ImageSerializer::prepareBlobPreSave(IBlobFolder* folder, CloningStream* stream) {
   folder->markUsed();
@@ -184,7 +184,7 @@ void ImageSerializer::prepareCopy(BlobPartFolder& folder, CloningStream* stream)
   ImageBlob::make(stream ? nullptr : asset(), part, fileName());
 }
 
-// Loading, pasting and undoing
+// ---- Loading, pasting and undoing ----
 
 void ImageSerializer::syncToBlobAfterLoad(IBlobFolder* folder, CloningStream* stream) {
   copyBlobFile(folder, /*cloning*/ stream != nullptr);

@@ -91,7 +91,7 @@ private:
   std::vector<Asset*> m_lockedAssets;
 };
 
-// The managers
+// ---- The managers ----
 
 // The manager of the UI thread is never destroyed, since assets may close until the process ends. Only this manager
 // subscribes to the events: assets close on the UI thread, while the managers of other threads may be in the middle of
@@ -121,7 +121,7 @@ uint64 CloneManager::incrementHighestTargetEntityId(Segment* target) {
   return target->impl()->_getAndIncrementNextAvailableId();
 }
 
-// Cut-offs and replacements
+// ---- Cut-offs and replacements ----
 
 void CloneManager::clearIfCopied() {
   if (!QV_CHECK(m_entitiesToBeCloned.empty(), "false")) clear();
@@ -158,7 +158,7 @@ bool CloneManager::replacingEntity(const PassiveRef<Entity>& entity, StrongRef<E
   return true;
 }
 
-// Copying
+// ---- Copying ----
 
 bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
   if (!QV_CHECK(!m_bRunning)) return false;
@@ -222,7 +222,7 @@ CloningStream* CloneManager::cloningStreamForSourceSegment(const Segment* segmen
   return found == m_segmentToCloningStreamMap.end() ? nullptr : found->second;
 }
 
-// Pasting
+// ---- Pasting ----
 
 bool CloneManager::paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context) {
   if (!QV_CHECK(!m_bRunning) || !QV_CHECK(!m_entitiesToBeCloned.empty(), "false")) return false;
@@ -286,7 +286,7 @@ PassiveRef<Entity> CloneManager::originalEntity(const PassiveRef<Entity>& clone)
   return nullptr;
 }
 
-// Forgetting
+// ---- Forgetting ----
 
 void CloneManager::forgetCopy() {
   m_entitiesToBeCloned.clear();

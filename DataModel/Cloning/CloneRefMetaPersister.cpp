@@ -39,7 +39,7 @@ CloneRefMetaPersister& CloneRefMetaPersister::of(const VisitorContext& context) 
   return streamOf(context).refPersister();
 }
 
-// Writing
+// ---- Writing ----
 
 std::uint32_t CloneRefMetaPersister::placeOf(Segment* segment, bool isReplacement, const VisitorContext& context) {
   const auto [number, isNew] = m_numbers.try_emplace({segment, isReplacement}, m_places.size() + 1);
@@ -65,7 +65,7 @@ void CloneRefMetaPersister::write(const XSegEntityRef& pending, IBinaryWriteStre
   stream->write(pending.targetEntityId());
 }
 
-// Reading
+// ---- Reading ----
 
 CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBinaryReadStream* stream,
                                                           const VisitorContext& context) {

@@ -52,7 +52,7 @@ CloningStream::CloningStream(const std::wstring& name, Segment* source, std::vec
 
 CloningStream::~CloningStream() = default;
 
-// Copying
+// ---- Copying ----
 
 void CloningStream::write(Status& status) {
   QV_CHECK(0 == currentPosition());
@@ -77,7 +77,7 @@ bool CloningStream::onCache(const Object*) {
   return !status.isError();
 }
 
-// Pasting
+// ---- Pasting ----
 
 void CloningStream::makeClones(Segment* target) {
   m_pTargetSegment = target;
@@ -141,7 +141,7 @@ bool CloningStream::onRestore(Segment* target, uint64) {
   return !status.isError();
 }
 
-// Blobs
+// ---- Blobs ----
 
 ZipFolder* CloningStream::blobRootFolder() { return package()->getRoot()->createFolder(m_name); }
 
@@ -159,7 +159,7 @@ void CloningStream::loadBlobs(Status& status) {
   for (std::size_t i = 0; i < toLoad.size() && !status.isError(); ++i) toLoad.load(i, status);
 }
 
-// Clones and originals
+// ---- Clones and originals ----
 
 Entity* CloningStream::cloneOf(uint64 originalId) const {
   if (m_clones.empty()) return nullptr;
@@ -191,7 +191,7 @@ PassiveRef<Entity> CloningStream::originalEntity(const PassiveRef<Entity>& clone
   return clone.getSegment() == m_pTargetSegment ? originalEntity(clone.getEntityId()) : nullptr;
 }
 
-// Hooks
+// ---- Hooks ----
 
 void CloningStream::addPostClonePasteCallback(Entity* entity, bool final) {
   if (!QV_CHECK(entity)) return;

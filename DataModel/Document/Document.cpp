@@ -71,7 +71,7 @@ const char* Document::factoryId() const {
 
 unsigned Document::latestPersistedVersion() { return 20; }
 
-// Identity and state
+// ---- Identity and state ----
 
 DocumentType* Document::documentType() const { return m_pImpl->documentType(); }
 void Document::documentType(DocumentType* type) { m_pImpl->documentType(type); }
@@ -120,7 +120,7 @@ const std::wstring& Document::description() const { return m_pImpl->description(
 void Document::description(const std::wstring& description) { m_pImpl->description(description); }
 std::wstring Document::toString(bool trimmed) const { return m_pImpl->toString(trimmed); }
 
-// Change state
+// ---- Change state ----
 
 EChangeType Document::changeType() const { return m_pImpl->changeType(); }
 void Document::markChange(EChangeType type, bool newVersion) { m_pImpl->markChange(type, newVersion); }
@@ -130,13 +130,13 @@ bool Document::isDirty(bool askAdapters) const { return m_pImpl->isDirty(askAdap
 bool Document::isSmudge() const { return m_pImpl->isSmudge(); }
 bool Document::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 
-// Named locks
+// ---- Named locks ----
 
 void Document::addLock(const std::wstring&) { m_pImpl->use().addOwnLock(); }
 void Document::releaseLock(const std::wstring&) { m_pImpl->use().releaseOwnLock(/*closing*/ true); }
 unsigned Document::lockCount() const { return m_pImpl->use().lockCount(); }
 
-// Transactions
+// ---- Transactions ----
 
 TransactionMgr* Document::transactionMgr() const { return m_pImpl->transactionMgr(); }
 bool Document::isTransacting() const { return m_pImpl->isTransacting(); }
@@ -145,7 +145,7 @@ bool Document::stopTransacting() {
   return Occupation::permits(Occupation::eStopTransacting, this) && m_pImpl->stopTransacting();
 }
 
-// Assets
+// ---- Assets ----
 
 unsigned Document::assets() const { return static_cast<unsigned>(m_pImpl->assets().size()); }
 Asset* Document::asset(unsigned index) const { return m_pImpl->assets()[index]; }
@@ -209,7 +209,7 @@ bool Document::hasSmudgeAsset() const { return m_pImpl->hasSmudgeAsset(); }
 std::wstring Document::uniqueAssetName(const std::wstring& name) const { return m_pImpl->uniqueAssetName(name); }
 std::wstring Document::uniqueAssetName(const AssetType* type) const { return m_pImpl->uniqueAssetName(type->name()); }
 
-// Cloud identity and properties
+// ---- Cloud identity and properties ----
 
 std::wstring Document::lineageId() const { return m_pImpl->lineageId(); }
 void Document::resetLineageId() { m_pImpl->lineageId(fromUuid(UuidGenerator::generateRandomUuid())); }
@@ -282,7 +282,7 @@ std::vector<std::string> Document::getComponentReferencedUrns() const {
 }
 void Document::syncCloudDocProperties(const std::wstring& path) { m_pImpl->syncCloudDocProperties(path); }
 
-// Read-only status
+// ---- Read-only status ----
 
 bool Document::isReadOnly() const { return m_pImpl->isReadOnly(); }
 bool Document::isReadOnly(ROType type) const { return m_pImpl->isReadOnly(type); }
@@ -306,7 +306,7 @@ bool Document::isReadOnlyInParentContext(const Document* parent) const {
 void Document::updateReadOnlyFlag() { m_pImpl->updateReadOnlyFlag(); }
 bool Document::openedForEdit() const { return m_pImpl->openedForEdit(); }
 
-// Names and paths
+// ---- Names and paths ----
 
 std::wstring Document::documentName() const { return m_pImpl->documentName(); }
 void Document::documentName(const std::wstring& name) { m_pImpl->documentName(name); }
@@ -332,7 +332,7 @@ void Document::clearPath() {
 const std::wstring& Document::originalPath() const { return m_pImpl->originalPath(); }
 const std::wstring& Document::previousSavePath() const { return m_pImpl->previousSavePath(); }
 
-// Opening, migration, saving and closing
+// ---- Opening, migration, saving and closing ----
 
 bool Document::openedForReference() const { return m_pImpl->openedForReference(); }
 bool Document::openedForReferenceinXA() const { return m_pImpl->openedForReferenceinXA(); }
@@ -353,7 +353,7 @@ void Document::saveCopyAs(const std::wstring& path, Status& status, bool omitLin
 }
 bool Document::close() { return m_pImpl->use().leaveToHistory() || m_pImpl->use().close(); }
 
-// Contexts and read-write chains
+// ---- Contexts and read-write chains ----
 
 Document* Document::contextDocumentForRWOpen() const { return m_pImpl->contextDocumentForRWOpen(); }
 std::wstring Document::contextFolderName() const { return m_pImpl->contextFolderName(); }

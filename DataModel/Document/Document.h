@@ -42,7 +42,7 @@ public:
   static unsigned latestPersistedVersion();  // the version of the manifests that are written now
   DocumentImpl* impl() const { return m_pImpl; }
 
-  // Identity and state
+  // ---- Identity and state ----
   // Null when no type is registered for the file.
   DocumentType* documentType() const;
   void documentType(DocumentType*);
@@ -164,7 +164,7 @@ public:
   std::wstring uniqueAssetName(const std::wstring& name) const;
   std::wstring uniqueAssetName(const AssetType*) const;
 
-  // Cloud identity and properties
+  // ---- Cloud identity and properties ----
   std::wstring lineageId() const;  // all versions of a design have the same lineage id
   void resetLineageId();
   std::wstring lineageUrl() const;
@@ -221,7 +221,7 @@ public:
   // another one.
   void syncCloudDocProperties(const std::wstring& path);
 
-  // Read-only status
+  // ---- Read-only status ----
   // The document's inspectors (IROInspector) decide. Their answers are kept until updateReadOnlyFlag() is called.
   bool isReadOnly() const;
   bool isReadOnly(ROType) const;
@@ -235,7 +235,7 @@ public:
   void updateReadOnlyFlag();
   bool openedForEdit() const;
 
-  // Names and paths
+  // ---- Names and paths ----
   // The document has the name of its file until another name is set. The silent setter doesn't fire documentRenamed.
   std::wstring documentName() const;
   void documentName(const std::wstring&);  // from now on, the name no longer changes with the file's name
@@ -262,7 +262,7 @@ public:
   // Empty until the document has been saved since it was opened.
   const std::wstring& previousSavePath() const;
 
-  // Opening and migration
+  // ---- Opening and migration ----
   bool openedForReference() const;
   // True when the document was opened to be edited in the context of another document.
   bool openedForReferenceinXA() const;
@@ -277,7 +277,7 @@ public:
   bool isMigrated() const;
   const std::vector<std::string>& executedMigrators() const;
 
-  // Saving and closing
+  // ---- Saving and closing ----
   // Writes the marked assets to path(). Changed documents that this one references are saved to their own paths. Only
   // for the UI thread.
   // A document without marks that has a file isn't written. So mark the document after you have made, erased or renamed
@@ -319,7 +319,7 @@ public:
   // and no save writes them. The first such close returns true, later ones false.
   bool close();
 
-  // Contexts and read-write chains
+  // ---- Contexts and read-write chains ----
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;

@@ -59,7 +59,7 @@ public:
   virtual NonOrvidaDocumentType nonOrvidaCADFileType(Path) const { return NonOrvidaDocumentType(0); }
   virtual std::string nonOrvidaCADFileMimeType(Path) const { return {}; }
 
-  // Properties
+  // ---- Properties ----
   virtual std::string property(Path, const std::string& /*key*/) const { return {}; }
   virtual std::string customProperty(Path, const std::string& /*key*/) const { return {}; }
   virtual std::string customLineageProperty(Path, const std::string& /*key*/) const { return {}; }
@@ -71,7 +71,7 @@ public:
   virtual void registerCarryOverCustomProperty(const std::string& /*key*/) {}
   virtual void unRegisterCarryOverCustomProperty(const std::string& /*key*/) {}
 
-  // Changes of these data
+  // ---- Changes of these data ----
   virtual void addContextFlag(Path, const std::wstring& /*flag*/) {}
   virtual void copyMetaDataFile(Path /*from*/, Path /*to*/) {}
   virtual void designFilePath(Path, const std::wstring& /*value*/) {}

@@ -60,7 +60,7 @@ DocumentMgr* DocumentMgr::get() {
 
 const char* DocumentMgr::factoryId() const { return vtok::core::Documents::classType(); }
 
-// Lookups
+// ---- Lookups ----
 
 unsigned DocumentMgr::documents() const { return m_pImpl->documentCount(); }
 
@@ -135,7 +135,7 @@ std::set<std::string> DocumentMgr::lineageUrls() const {
   return urls;
 }
 
-// Assets in memory and what could not be closed
+// ---- Assets in memory and what could not be closed ----
 
 void DocumentMgr::getAssetsInMemory(std::vector<Asset*>& assets, bool onlyLive) const {
   if (onlyLive)
@@ -152,7 +152,7 @@ void DocumentMgr::getUnreferencedAssets(std::vector<Asset*>& assets) const {
 void DocumentMgr::getLeakedAssetsInMemory(std::vector<Asset*>& assets) const { assets = m_pImpl->leakedAssets(); }
 std::vector<Document*> DocumentMgr::getLeakedDocsInMemory() const { return m_pImpl->leakedDocuments(); }
 
-// Document types
+// ---- Document types ----
 
 void DocumentMgr::registerType(DocumentType* type) {
   QV_CHECK(type->extensions().empty() || !documentType(type->extension()),
@@ -185,7 +185,7 @@ DocumentType* DocumentMgr::documentType(const AssetType* assetType, const std::w
   return assetType ? documentType(assetType) : documentType(extension);
 }
 
-// Creation
+// ---- Creation ----
 
 Document* DocumentMgr::create(AssetType* assetType, Status& status, std::wstring extension) {
   return create(assetType, AssetSubTypeMgr::get().defaultSubType().get(), status, std::move(extension));
@@ -198,7 +198,7 @@ Document* DocumentMgr::create(AssetType* assetType, const AssetSubType* subType,
 
 Document* DocumentMgr::create(std::optional<boost::uuids::uuid> identifier) { return m_pImpl->create(identifier); }
 
-// Maintenance
+// ---- Maintenance ----
 
 void DocumentMgr::remap(const std::wstring& oldPath, const std::wstring& newPath) { m_pImpl->remap(oldPath, newPath); }
 
@@ -206,7 +206,7 @@ bool DocumentMgr::validate(std::wstring& report) const {
   return m_pImpl->validate(/*alsoOpenedForReference*/ false, report);
 }
 
-// Saving and closing
+// ---- Saving and closing ----
 
 void DocumentMgr::save(const std::vector<Document*>& documents, Status& status) {
   DocumentSaver(documents, /*inBackground*/ false, /*saveAsLatest*/ false).save(status, nullptr);

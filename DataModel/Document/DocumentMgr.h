@@ -66,7 +66,7 @@ public:
   std::vector<Document*> dirtyForAutosaveDocuments() const;
   std::set<std::string> lineageUrls() const;
 
-  // Assets in memory and what could not be closed
+  // ---- Assets in memory and what could not be closed ----
   // With `onlyLive`, appends the assets that are neither deleted nor undone. Without it, replaces the vector by all
   // assets.
   void getAssetsInMemory(std::vector<Asset*>&, bool onlyLive) const;
@@ -76,7 +76,7 @@ public:
   void getLeakedAssetsInMemory(std::vector<Asset*>&) const;
   std::vector<Document*> getLeakedDocsInMemory() const;
 
-  // Document types
+  // ---- Document types ----
   // A DocumentType calls these two itself.
   void registerType(DocumentType*);
   void unregisterType(DocumentType*);
@@ -152,7 +152,7 @@ public:
   // Returns whether the binary file could be read, and its document's identifier.
   std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);
 
-  // Saving and closing
+  // ---- Saving and closing ----
   // Saves as Document::save does, each referenced document once. When one fails, all keep their marks.
   // saveInBackground() also returns when the files are written, but fires documentSavedInBackground in place of
   // documentSaved.
@@ -215,7 +215,7 @@ public:
   // Updates the links of other open cloud documents to the saved one.
   void updateLinkOnDocumentSaved(const Document* saved);
 
-  // Maintenance
+  // ---- Maintenance ----
   // Call this once for each file that was moved: from then on, its open document is found by the new path. The document
   // goes on saving to the old path until Document::path() gives it the new one.
   void remap(const std::wstring& oldPath, const std::wstring& newPath);

@@ -44,7 +44,7 @@ public:
   virtual void getCollaboratorsSortedByTimeStamp(Lineage,
                                                  std::vector<std::tuple<UserPtr, CollaboratorState, std::int64_t>>&) {}
 
-  // Bundles of lineages that belong together
+  // ---- Bundles of lineages that belong together ----
   virtual void addOrUpdateBundle(Lineage, const std::set<std::string>&) {}
   virtual void removeBundle(Lineage) {}
   virtual void setBundleHead(Lineage) {}

@@ -41,7 +41,7 @@ auto findAttribute(Attributes& attributes, const std::string& key) {
 }
 }
 
-// Construction
+// ---- Construction ----
 
 LinkInfo::LinkInfo(const std::wstring& name, const std::wstring& fromPath, const std::wstring& toPath, ELinkType type,
                    const std::string& regionId)
@@ -169,7 +169,7 @@ void LinkInfo::kindChanged() const {
   if (const LinkMgr* const manager = m_pLinkMgr) manager->impl()->indirectLinksChanged();
 }
 
-// Paths
+// ---- Paths ----
 
 void LinkInfo::toPath(const std::wstring& path) {
   QV_CHECK(!m_bPersistent || !LinkUtility::isReferencedFilePath(path),
@@ -244,7 +244,7 @@ std::wstring LinkInfo::resolvedToPath_downloadIfNeeded() {
 
 std::uint64_t LinkInfo::resolvedToPathHash() const { return LinkUtility::filePathHash(resolvedToPath()); }
 
-// The open target
+// ---- The open target ----
 
 Document* LinkInfo::toDocument() const {
   if (Document* const target = m_pToDocument) return target;
@@ -287,7 +287,7 @@ Document* LinkInfo::resolveToDocument() {
   return m_pToDocument;
 }
 
-// Versions
+// ---- Versions ----
 
 EOutOfDateType LinkInfo::getOODState() {
   const IOfflineFileStatus* const offline = IOfflineFileStatus::instance();
@@ -392,7 +392,7 @@ bool LinkInfo::wasSavedWithLaterVersion(const Document* target) const {
 bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }
 void LinkInfo::updateLinkToLatestVersion() { LinkResolverMgr::get()->updateLinkToLatestVersion(getSharedPtrToSelf()); }
 
-// Attributes
+// ---- Attributes ----
 
 std::size_t LinkInfo::numAttributes() const {
   const std::shared_lock lock(m_mutex);

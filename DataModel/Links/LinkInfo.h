@@ -80,7 +80,7 @@ public:
   std::string regionId() const { return read(m_regionId); }
   void regionId(const std::string& id) { write(m_regionId, id); }
 
-  // Paths
+  // ---- Paths ----
   std::wstring fromPath() const { return read(m_fromPath); }
   void fromPath(const std::wstring& path) { change(m_fromPath, path); }
   std::wstring toPath() const { return read(m_toPath); }
@@ -102,7 +102,7 @@ public:
   Document* resolveToDocument();
   void pointAt(const Document*);  // makes the open document the target, and its path the resolved path
 
-  // Versions
+  // ---- Versions ----
   // The time when the original was written, in decimal seconds.
   std::wstring timeStamp() const { return read(m_timeStamp); }
   void timeStamp(const std::wstring& time) { change(m_timeStamp, time); }
@@ -138,7 +138,7 @@ public:
   void removeAttribute(const std::string& key);
   void removeAttribute(std::size_t index);
 
-  // Data that is stored in attributes
+  // ---- Data that is stored in attributes ----
   std::wstring lineageUrn() const { return attributeValue("LineageUrn"); }
   void lineageUrn(const std::wstring& urn) { addAttribute("LineageUrn", urn); }
   // The lineage URN, or the stored id if there is no URN. A URN is also stored as the id, for programs that know only
@@ -162,7 +162,7 @@ public:
   MissingXRefUtil::MissingLinkData unresolvedLinkReasonAndDetails() const;  // empty unless the application has set it
   void unresolvedLinkReasonAndDetails(const MissingXRefUtil::MissingLinkData&);
 
-  // Descriptions
+  // ---- Descriptions ----
   bool isValid(std::wstring& reason) const;  // appends the faults to `reason`
   LinkInfoCache getLinkInfoCache() const { return LinkInfoCache(this); }
   std::wstring linkTypeStr() const;

@@ -41,7 +41,7 @@ void LinkMgr::repairModeOn1(bool on) { m_pImpl->repairModeOn1(on); }
 bool LinkMgr::repairModeOn2() const { return m_pImpl->repairModeOn2(); }
 void LinkMgr::repairModeOn2(bool on) { m_pImpl->repairModeOn2(on); }
 
-// Making links
+// ---- Making links ----
 
 std::shared_ptr<LinkInfo> LinkMgr::createLink(const std::wstring& name, const std::wstring& path, ELinkType type,
                                               EPathType pathType, bool addUse, bool persistent) {
@@ -59,7 +59,7 @@ std::shared_ptr<LinkInfo> LinkMgr::createLink(const std::wstring& name, const st
   return lasting(document(), m_pImpl->createLink(name, versionUrn, resolvedPath, type, addUse, persistent));
 }
 
-// Lookups
+// ---- Lookups ----
 
 std::shared_ptr<LinkInfo> LinkMgr::linkInfo(const std::wstring& name) const { return m_pImpl->linkInfo(name); }
 std::shared_ptr<LinkInfo> LinkMgr::linkInfo(const Document* target) const { return m_pImpl->linkInfo(target); }
@@ -85,7 +85,7 @@ void LinkMgr::allTransientLinkNames(std::vector<std::wstring>& names) const {
 
 std::wstring LinkMgr::toString() const { return m_pImpl->toString(); }
 
-// Changes
+// ---- Changes ----
 
 std::shared_ptr<LinkInfo> LinkMgr::updateLink(const std::wstring& name, const std::wstring& path, ELinkType type,
                                               EPathType pathType) {
@@ -112,7 +112,7 @@ bool LinkMgr::removeTransientLink(const std::wstring& name, bool removeAll) {
   return m_pImpl->removeTransientLink(name, removeAll);
 }
 
-// Files
+// ---- Files ----
 
 void LinkMgr::resolveLinks(Status& status) { m_pImpl->resolveLinks(status); }
 

@@ -174,7 +174,7 @@ bool isOpenedInPlace(const std::wstring& path) {
 }
 }
 
-// Shared copies
+// ---- Shared copies ----
 
 bool LinkUtility::redirectFileForReference(const std::wstring& path, std::wstring& result,
                                            const std::wstring& contextFolderName) {
@@ -272,7 +272,7 @@ std::array<std::wstring, 3> LinkUtility::foldersOfCopies(const std::wstring& ori
           inCopyFolder(temporary.parent_path(), xRefFolderName)};
 }
 
-// Computed copies
+// ---- Computed copies ----
 
 std::optional<std::pair<std::wstring, bool>> LinkUtility::getComputedHashFolderPath(
     const std::shared_ptr<DocumentNode>& node) {

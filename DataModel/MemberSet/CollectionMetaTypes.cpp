@@ -184,7 +184,7 @@ void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFu
 }
 }
 
-// The common functions of all collections
+// ---- The common functions of all collections ----
 
 void Base::allowLoadingOfLargeCollections(bool allow) { g_allowLoadingOfLargeCollections = allow; }
 bool Base::allowLoadingOfLargeCollections() { return g_allowLoadingOfLargeCollections; }
@@ -267,7 +267,7 @@ void Base::doEndSetJSON(void* p, JSONSetStream* stream, const VisitorContext& co
   stream->popBack();
 }
 
-// The single kinds of collection
+// ---- The single kinds of collection ----
 
 template <Base::ECollection kind>
 CollectionMetaType<kind>* CollectionMetaType<kind>::Get() {

@@ -30,7 +30,7 @@ MemberSet::~MemberSet() {
   for (Member* member : m_orderedMembers) member->deleteMe();
 }
 
-// Filling
+// ---- Filling ----
 
 void MemberSet::fillLocked(const std::function<void()>& fill) {
   ScopedLock lock(m_mutex, ScopedLock::eReader);
@@ -83,7 +83,7 @@ Member* MemberSet::addNewMember(const std::string& id, void* field, const char* 
   return member;
 }
 
-// Look-ups
+// ---- Look-ups ----
 
 Member* MemberSet::member(const std::string& id) const {
   for (const MemberSet* set = this; set; set = set->m_pBase)
@@ -98,7 +98,7 @@ Member* MemberSet::memberFromScriptId(const std::string& scriptId) const {
   return nullptr;
 }
 
-// Addresses
+// ---- Addresses ----
 
 void* MemberSet::memberData(const Member* member, void* object) const {
   if (member->offsetToImpl() != 0) object = *static_cast<void**>(voidPointerFromOffset(member->offsetToImpl(), object));
@@ -130,7 +130,7 @@ void* MemberSet::holderAddress(const VisitorContext& context) const {
   }
 }
 
-// Text forms
+// ---- Text forms ----
 
 std::wstring MemberSet::toString() const {
   return formatText(L"Member set name: %1% size: %2%", ToIString(m_name), size());
@@ -147,7 +147,7 @@ std::wstring MemberSet::getMembersInfo() const {
   return text;
 }
 
-// Walking
+// ---- Walking ----
 
 std::size_t MemberSet::purpose(const VisitorContext& context) {
   return (context.isCloning() ? 1 : 0) |

@@ -30,7 +30,7 @@ ValueMetaType::ValueMetaType(const UniqueString* identifier, const std::string& 
                              const std::string& className, const std::string& addInIdentifier)
     : ValueMetaType(identifier, name, version, className, nullptr, addInIdentifier) {}
 
-// Member sets
+// ---- Member sets ----
 
 void ValueMetaType::fillMemberSet(void* p, const VisitorContext& context) {
   memberSet()->initialize(p, m_className.c_str());
@@ -98,7 +98,7 @@ void ValueMetaType::visitStoredMemberSets(void* value, Visitor* visitor, const V
   }
 }
 
-// Loading and saving
+// ---- Loading and saving ----
 
 bool ValueMetaType::mayStoreNothing() {
   void* const prototype = construct();
@@ -181,7 +181,7 @@ void ValueMetaType::onPostSave(const void* p, const VisitorContext& context) {
   if (m_pCallback) m_pCallback->postSave(p, context);
 }
 
-// Later hooks
+// ---- Later hooks ----
 
 void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context) {
   Segment* const segment = context.segment();
@@ -212,7 +212,7 @@ void ValueMetaType::postClonePaste(void* p, Segment* segment, CloningStream* str
   forEachCallback([&](DataModelCallback& callback) { callback.postClonePaste(p, segment, stream, cloning); });
 }
 
-// Migration
+// ---- Migration ----
 
 void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   if (ValueMetaType* const base = baseType()) base->postMigrate(p, stream, context);
@@ -242,7 +242,7 @@ void ValueMetaType::doCreateMigrationHelper(void*, const VisitorContext&) {}
 bool ValueMetaType::doDeleteMigrationHelper(void*, const VisitorContext&) { return false; }
 void ValueMetaType::initializeMemberSet(std::uint32_t, MemberSet*, void*, const VisitorContext&) { QV_CHECK(false); }
 
-// Text and JSON
+// ---- Text and JSON ----
 
 std::wstring ValueMetaType::doToString(const void*, const VisitorContext&) { return ToIString(m_className); }
 

@@ -347,7 +347,7 @@ std::set<Document*> DocumentSaver::migratedDocuments() const {
   return migrated;
 }
 
-// The steps
+// ---- The steps ----
 
 bool DocumentSaver::preSave(Status& status, const std::shared_ptr<NWReqInfo>& reqInfo) {
   for (std::size_t i = 0; i < m_documents.size(); ++i) {

@@ -79,7 +79,7 @@ bool OfflineFileCache::appStartedForTests() {
   return edition && edition->productName() == "Velkorn Test Application";
 }
 
-// Files
+// ---- Files ----
 
 bool OfflineFileCache::File::hasRoot() const { return document && document->root().exists(); }
 
@@ -151,7 +151,7 @@ void OfflineFileCache::shutdown() {
   m_information.document.reset();
 }
 
-// Status
+// ---- Status ----
 
 bool OfflineFileCache::goOffline(const OnlineStatusController::ReasonInfo& reason,
                                  const OnlineStatusController::ResultInfo&) {
@@ -196,7 +196,7 @@ bool OfflineFileCache::_goOnline(const OnlineStatusController::ReasonInfo& reaso
   return status.isOk();
 }
 
-// Facts
+// ---- Facts ----
 
 OfflineFileCache::path OfflineFileCache::cacheDirectory() const {
   const std::lock_guard lock(m_mutex);
@@ -242,7 +242,7 @@ OfflineFileCache::path OfflineFileCache::xmlDocumentPath() const {
 
 std::wstring OfflineFileCache::toString() const { return L"Cache Directory: " + cacheDirectory().generic_wstring(); }
 
-// Files of the cache
+// ---- Files of the cache ----
 
 bool OfflineFileCache::_removeOfflineFile(const path& file) {
   if (!QV_CHECK(

@@ -119,7 +119,7 @@ boost::filesystem::path ComputeCacheDBHandler::databasePath() {
          "ComputeCache.sqlite";
 }
 
-// Loading
+// ---- Loading ----
 
 void ComputeCacheDBHandler::readDatabase() {
   const std::lock_guard lock(m_loadMutex);
@@ -162,7 +162,7 @@ void ComputeCacheDBHandler::_readDatabase(const boost::filesystem::path& file) {
                        sqlite3_errstr(result));
 }
 
-// Asking and changing
+// ---- Asking and changing ----
 
 bool ComputeCacheDBHandler::isBUComputeSaved(const std::wstring& hash) {
   waitForLoad();

@@ -49,7 +49,7 @@ std::shared_ptr<RelationshipGraph> RelationshipGraphUtility::getRelGraphForTopLe
   return documents.empty() ? nullptr : findGraph(*documents.begin());
 }
 
-// Links and relationships
+// ---- Links and relationships ----
 
 std::shared_ptr<GDX::Relationship> RelationshipGraphUtility::getRelationshipFromLink(std::shared_ptr<LinkInfo> link) {
   return link ? GraphBuilder(/*followDerived*/ false).relationshipOf(*link) : nullptr;
@@ -85,7 +85,7 @@ std::shared_ptr<LinkInfo> RelationshipGraphUtility::getLinkInfo(std::wstring pat
   return nullptr;
 }
 
-// Identifiers
+// ---- Identifiers ----
 
 std::string RelationshipGraphUtility::getDocIDFromDocumentPtr(const Document* document) {
   if (!document) return {};

@@ -27,7 +27,7 @@ public:
   using Node = std::shared_ptr<DocumentNode>;
   using Relationship = std::shared_ptr<GDX::Relationship>;
 
-  // Making and finding graphs
+  // ---- Making and finding graphs ----
 
   // The graph of an open document, from its links. A relationship has no target when its document is missing or not
   // open, or when it would close a cycle. A derived link that is followed gets one even if its document is not open.

@@ -59,7 +59,7 @@ public:
   // The filters of the types in selectionTypes(), beginning with the lowest bit.
   std::vector<SelectionFilter*> allFilters() const;
 
-  // Settings
+  // ---- Settings ----
   unsigned int selectionTypes() const { return m_selectionTypes; }
   void selectionTypes(unsigned int mask) { m_selectionTypes = mask; }
   unsigned int measureSelectionTypes() const { return m_measureSelectionTypes; }

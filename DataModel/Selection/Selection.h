@@ -46,7 +46,7 @@ public:
   // For diagnosis: checks that the registry is in order and holds no two equal selections, which takes long.
   static bool validateUniqueSelections();
 
-  // Validity
+  // ---- Validity ----
   bool isValid() const { return m_bValid && onValidate(); }
   void markValid(bool valid);  // always fires the event of the SelectionChangeEventSource
   // A retired selection has lost what it named. It is never valid or registered again and equals only itself.

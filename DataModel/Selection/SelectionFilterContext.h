@@ -18,7 +18,7 @@ public:
   SelectionFilterContext(unsigned int flags, bool filteringForPreselection)
       : m_flags(flags), m_bForPreselection(filteringForPreselection) {}
 
-  // The kind of pass
+  // ---- The kind of pass ----
   bool hasFlag(EFlags flag) const { return (m_flags & flag) != 0; }
   bool checkIfFiltersAreEnabled() const { return hasFlag(eCheckIfFiltersAreEnabled); }
   bool filteringForPreselection() const { return m_bForPreselection; }
@@ -29,7 +29,7 @@ public:
   bool filteringForSortingOfPickResult() const { return m_bForSorting; }
   void filteringForSortingOfPickResult(bool on) { m_bForSorting = on; }
 
-  // What the pass has found
+  // ---- What the pass has found ----
   const Selections& acceptedSelections() const { return m_acceptedSelections; }
   void acceptedSelections(const Selections& selections) { m_acceptedSelections = selections; }
   void addAcceptedSelection(const StrongRef<Selection>& selection) { m_acceptedSelections.push_back(selection); }

@@ -39,7 +39,7 @@ public:
   SelectionSet& operator=(const SelectionSet& other);
   ~SelectionSet() override;
 
-  // Members
+  // ---- Members ----
   bool contains(const StrongRef<Selection>& selection) const { return m_positions.contains(selection.target()); }
   std::size_t size() const { return m_members.size(); }
   bool empty() const { return m_members.empty(); }

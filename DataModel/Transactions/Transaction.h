@@ -47,7 +47,7 @@ public:
   Transaction* transactionToUndo(bool allowUncommitted = false, bool skipUnidentified = true) const;
   Transaction* transactionToRedo() const;
 
-  // State
+  // ---- State ----
   bool isChanged() const;  // true when anything was recorded, or when a packet says so
   bool isSick() const;
   bool isCommitted() const;
@@ -74,7 +74,7 @@ public:
   std::wstring toString() const;
   std::wstring toDetailedString(unsigned level) const;
 
-  // Step caches
+  // ---- Step caches ----
   using StepCache = std::shared_ptr<TransactionStepUserCache>;
   // The caches from before and after a step; the second may still be missing.
   using StepCachePair = std::pair<StepCache, StepCache>;

@@ -69,7 +69,7 @@ private:
 };
 }
 
-// Changed and gated documents
+// ---- Changed and gated documents ----
 
 bool hasXRefs(const Document* document, bool dirtyOnly) {
   const Document* const owner = chainOwner(document);
@@ -112,7 +112,7 @@ void removeInvalidDocuments(std::set<const Document*>& documents) {
   });
 }
 
-// Chains
+// ---- Chains ----
 
 std::set<RWChain> getReferencingRWDocChains(const Document* document) {
   std::set<RWChain> chains;
@@ -137,7 +137,7 @@ const Document* nonCIPParent(const Document* document) {
   return nullptr;
 }
 
-// Links
+// ---- Links ----
 
 bool documentReferencesOthers(const std::wstring& path) {
   std::vector<std::shared_ptr<LinkInfo>> links;

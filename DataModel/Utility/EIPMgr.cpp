@@ -48,7 +48,7 @@ EIPMgr::~EIPMgr() {
     for (Lock<Document>& lock : locks) lock.setTarget(nullptr);
 }
 
-// Edits
+// ---- Edits ----
 
 void EIPMgr::activateEditingAsset(const Document* context, const Asset* asset, const std::vector<Asset*>& contextAssets,
                                   const std::wstring& environmentKey, const ObjectPath& componentPath) {
@@ -167,7 +167,7 @@ const std::vector<Asset*>& EIPMgr::orderedContextAssets(const Asset* asset) cons
   return m_contextAssets.at(asset);
 }
 
-// Associativity
+// ---- Associativity ----
 
 bool EIPMgr::associativeEIPEdit(const Document* context) const {
   const Asset* asset = nullptr;
@@ -205,7 +205,7 @@ void EIPMgr::enableAssociativeRequirementSnapshot(bool enable) {
   if (enable) m_requirementSnapshot.emplace();
 }
 
-// What the application keeps here
+// ---- What the application keeps here ----
 
 void EIPMgr::addEIPLock(Document* context, Document* locked) {
   if (!QV_CHECK(context && context != locked)) return;  // such a lock would never be released
@@ -268,7 +268,7 @@ void EIPMgr::updateActiveDocumentDesignAsset(Document* document) {
   m_pActiveDesignAsset = asset;
 }
 
-// The end of documents and assets
+// ---- The end of documents and assets ----
 
 template <class IsGone>
 void EIPMgr::forgetAssets(IsGone isGone) {

@@ -47,7 +47,7 @@ public:
   // Whether the document is a member that was opened for editing in the context of an assembly. False for null.
   bool isGeneratedConfig(Document*) const;
 
-  // What a document is
+  // ---- What a document is ----
   virtual bool isConfigurationDesign(const Document&, bool) { return false; }
   virtual bool isNewConfiguration(const Document&, Text) { return false; }
   virtual bool containsConfigurationData(Document*, bool*) { return false; }
@@ -59,14 +59,14 @@ public:
   virtual std::pair<bool, bool> isStandardDesignConfiguredForReplaceAndUsed(const Asset*, const Asset*) { return {}; }
   virtual bool getConfigAnalyticInfo(const Document*, Analytics::ConfigAnalyticInfo*) { return false; }
 
-  // The active configuration
+  // ---- The active configuration ----
   virtual std::wstring getActiveConfigurationName(const Asset*) { return {}; }
   virtual std::wstring getActiveConfigurationLineageUrn(const Asset*) { return {}; }
   virtual std::wstring getActiveConfigurationRowId(const Asset*) { return {}; }
   virtual void activateFactoryRow(Document*, Text, Status&) {}
   virtual bool saveActiveConfigurationToLocal(Document*, Text) { return false; }
 
-  // From a factory to its members
+  // ---- From a factory to its members ----
   virtual ConfigGenerationResult getConfigurationFile(const ConfigGenerationContext&) { return {}; }
   virtual TextAndStatus getConfigurationFile(const Document*, Text, Document*) { return {}; }
   virtual TextAndStatus getMemberFileByFactory(const Document*, Text) { return {}; }
@@ -89,7 +89,7 @@ public:
   virtual void createConfigurationPlaceholders(Text) {}
   virtual void createConfigurationPlaceholdersForImport(Text) {}
 
-  // From a member to its factory
+  // ---- From a member to its factory ----
   virtual TextAndStatus getFactoryVersionByMemberVersion(Text, Text, bool, bool) { return {}; }
   virtual std::wstring getConfigDesignVersionUrnFromConfigMember(Text /*path*/, bool) { return {}; }
   virtual bool getConfigDesignInfoFromConfigMember(Text, std::wstring&, std::wstring&) { return false; }
@@ -111,7 +111,7 @@ public:
     return false;
   }
 
-  // Saving and converting
+  // ---- Saving and converting ----
   virtual ConfigSaveState saveState(const Document&, bool) { return {}; }
   virtual void resolveSaveState(const Document&, ConfigSaveState) {}
   virtual bool getConfigDesignSaveAsMapping(Id, std::string&, std::string&, std::vector<std::string>&,
@@ -124,7 +124,7 @@ public:
   virtual bool convertedToConfigurationOnCloud(Text) { return false; }
   virtual void handleConversion(Text) {}
 
-  // Product data
+  // ---- Product data ----
   virtual bool pimConfigDataExists(Text) const { return false; }
   virtual void movePIMConfigAssetData(Text, Text) {}
   virtual void cleanUpPIMConfigAssetData(Text) {}

@@ -31,7 +31,7 @@ public:
   using Id = const std::string&;
   using Rows = std::vector<std::pair<std::wstring, std::wstring>>;
 
-  // Names
+  // ---- Names ----
   virtual Text topTableDefaultName() { return noText(); }
   virtual Text configurablePropertyName(EConfigurableProperty) { return noText(); }
   virtual Id interReferenceNameAnimation() { return noId(); }
@@ -40,7 +40,7 @@ public:
   virtual std::wstring animationAssetName(Text) { return {}; }
   virtual std::wstring animationAssetRowID(const Asset*) { return {}; }
 
-  // Tables
+  // ---- Tables ----
   virtual bool isConfigured(const Asset*) { return false; }
   virtual bool isConfigured(const Document*) { return false; }
   virtual bool isConfigTopTable(const Object*) { return false; }
@@ -52,7 +52,7 @@ public:
   virtual bool getTableDataFromDoc(const Document*, Rows&, std::wstring*, std::wstring*) { return false; }
   virtual bool getTableDataFromPIM(Text, std::wstring&, Rows&) { return false; }
 
-  // Rows
+  // ---- Rows ----
   virtual std::uint64_t getRowCountFromConfigTable(Entity*, std::vector<std::wstring>*) { return 0; }
   virtual Text getActiveRowId(const Asset*) { return noText(); }
   virtual Text getActiveRowName(const Asset*) { return noText(); }
@@ -65,13 +65,13 @@ public:
   virtual void setSavedActiveRowId(const Asset*) {}
   virtual bool isValidConfigTableRowSelection(Selection*) { return false; }
 
-  // Revisions of rows
+  // ---- Revisions of rows ----
   virtual Id getRowRevisionId(const Asset*, Text) { return noId(); }
   virtual bool setRowRevisionIdTracked(const Asset*, Text) { return false; }
   virtual void revisionTableRow(Entity*, Text, Id) {}
   virtual void revisionAllTableRows(const Document*, Text) {}
 
-  // Factories
+  // ---- Factories ----
   virtual std::shared_ptr<CloudService::CloudFile> getFactoryCloudFile(Text) { return {}; }
   virtual void saveAsConfigurationDesign(Document*, bool&) {}
   virtual void updateCDLiveInterRefCount(const Document*, Id, Id, bool, bool) {}

@@ -108,7 +108,7 @@ bool LibraryMgr::renameLibrary(Library* renamed, const std::wstring& newName) {
   return true;
 }
 
-// The file
+// ---- The file ----
 
 void LibraryMgr::initFromXMLCache() {
   if (OperationContext::isOperationActive(OperationContext::eShutdown)) return;

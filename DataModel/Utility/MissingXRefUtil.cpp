@@ -20,7 +20,7 @@ std::wstring attributeOf(const std::shared_ptr<LinkInfo>& link, const std::strin
 }
 }
 
-// Links
+// ---- Links ----
 
 std::string unresolvedLinkReasonAndDetailsAttribute() { return "UnresolvedLinkReasonAndDetails"; }
 std::string strBUComputeNeeded() { return "BUComputeNeeded"; }
@@ -104,7 +104,7 @@ void resetBUComputeNeeded(Document* document) {
 bool ignoreAllXRefs() { return s_bIgnoreAllXRefs; }
 void ignoreAllXRefs(bool ignore) { s_bIgnoreAllXRefs = ignore; }
 
-// Mocks
+// ---- Mocks ----
 
 MissingXRefMockHelper& MissingXRefMockHelper::get() {
   static MissingXRefMockHelper helper;

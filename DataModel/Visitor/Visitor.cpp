@@ -112,7 +112,7 @@ bool Visitor::entersNow(Entity* entity) {
   return false;
 }
 
-// Members without visits
+// ---- Members without visits ----
 
 void Visitor::readsDirectlyFrom(const IBinaryReadStream* stream) {
   m_pReadStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : stream;
@@ -189,7 +189,7 @@ void Visitor::join(const Visitor& other) {
   m_status += other.m_status;
 }
 
-// The nodes' way to onVisit
+// ---- The nodes' way to onVisit ----
 
 template <class Node>
 VisitorResult Visitor::show(Node* node, bool returnPass) {

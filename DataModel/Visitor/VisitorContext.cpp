@@ -26,7 +26,7 @@ RefPlaces& VisitorContext::refPlaces() const {
   return *m_pRefPlaces;
 }
 
-// Position
+// ---- Position ----
 
 IVisitable* VisitorContext::lastVisited(unsigned int mask) const {
   for (auto i = m_currentPath.rbegin(); i != m_currentPath.rend(); ++i)
@@ -60,7 +60,7 @@ Member* VisitorContext::setOrMapMember() const {
   return nullptr;
 }
 
-// Addresses
+// ---- Addresses ----
 
 void VisitorContext::popRealAddress(IVisitable* visitable) const {
   if (!QV_CHECK(!m_realAddressStack.empty())) return;
@@ -75,7 +75,7 @@ void* VisitorContext::realAddress(IVisitable* visitable) const {
   return nullptr;
 }
 
-// Revisits
+// ---- Revisits ----
 
 void VisitorContext::markCurrentTargetForRevisit() {
   m_pathsToRevisit.push_back(m_currentPath);
@@ -91,7 +91,7 @@ void VisitorContext::prepareForRevisit(const std::vector<IVisitable*>& path) {
   m_bOnReturnPass = false;
 }
 
-// Starting and joining
+// ---- Starting and joining ----
 
 void VisitorContext::initializeAt(int index) {
   m_currentPath.clear();
@@ -117,7 +117,7 @@ void VisitorContext::join(const VisitorContext& other) {
   m_visitedSet.insert(other.m_visitedSet.begin(), other.m_visitedSet.end());
 }
 
-// Sets and maps
+// ---- Sets and maps ----
 
 void VisitorContext::endVisitSetOrMapMetaType() const {
   if (QV_CHECK(m_visitingSetOrMapMetaType >= 1)) --m_visitingSetOrMapMetaType;

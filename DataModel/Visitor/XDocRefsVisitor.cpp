@@ -68,7 +68,7 @@ void XDocRefsVisitor::calculate() {
   m_bCalculated = true;
 }
 
-// The walk
+// ---- The walk ----
 
 void XDocRefsVisitor::enter(Entity* entity) {
   if (m_pContext->isInteresting(entity) && m_entered.insert(entity).second)
@@ -141,7 +141,7 @@ void XDocRefsVisitor::record(Entity* source, Entity* target) {
   if (m_bPerTarget && target) m_perTarget[target].insert(source);
 }
 
-// The report
+// ---- The report ----
 
 std::wstring XDocRefsVisitor::positionOfReference() const {
   const VisitorContext& context = visitorContext();
@@ -165,7 +165,7 @@ void XDocRefsVisitor::reportReference(const Entity* source, const Entity* target
     m_report += L", Target Corrupt";
 }
 
-// The results
+// ---- The results ----
 
 template <class Result>
 const Result& XDocRefsVisitor::calculated(const Result& result) const {

@@ -160,7 +160,7 @@ public:
   bool getValue(const std::string& name, T& value) const;
   bool deleteValue(const std::string& name);
 
-  // Cloning and migration
+  // ---- Cloning and migration ----
 
   // The class of the entity's clones: a concrete base class, or null for the entity's own class. Any other class causes
   // an alert.

@@ -34,7 +34,7 @@ TextCommandResult failure(std::wstring message) {
 TextCommandResult::TextCommandResult(int code, std::wstring message, void* object, Status status)
     : code(code), message(std::move(message)), object(object), status(std::move(status)) {}
 
-// --- Parameters -----------------------------------------------------------------------------------------------------
+// ---- Parameters ----
 
 unsigned TextCommandParameters::parameters() const { return static_cast<unsigned>(m_positional.size()); }
 
@@ -59,7 +59,7 @@ void TextCommandParameters::addParameter(std::wstring text) { m_positional.push_
 void TextCommandParameters::addAddress(void* address) { m_positional.push_back({{}, address}); }
 void TextCommandParameters::addFlag(std::wstring name) { m_flags.push_back(std::move(name)); }
 
-// --- Commands and groups --------------------------------------------------------------------------------------------
+// ---- Commands and groups ----
 
 TextCommand::TextCommand(const std::wstring& group, const std::wstring& name, const std::wstring& help,
                          const std::string& paramFormat, bool, bool, MCPCmdType)
@@ -90,7 +90,7 @@ TextCommandSubjectArea::~TextCommandSubjectArea() {
   if (auto found = groups.find(m_name); found != groups.end() && found->second == this) groups.erase(found);
 }
 
-// --- Manager --------------------------------------------------------------------------------------------------------
+// ---- Manager ----
 
 TextCommandMgr* TextCommandMgr::get() {
   static auto* const manager = new TextCommandMgr;

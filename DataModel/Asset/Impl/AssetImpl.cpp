@@ -169,7 +169,7 @@ std::wstring AssetImpl::toString() const {
       blobs(), m_nLockCount.load(), m_bFullyInitialized, m_bHidden, m_bMigrating.load());
 }
 
-// Change state
+// ---- Change state ----
 
 void AssetImpl::markChange(EChangeType type, bool newRevision) {
   AutoSaveGate::pass(m_pDocument);
@@ -263,7 +263,7 @@ bool AssetImpl::canMarkDirty() {
          IDocMgmtHandler::notifyAssetDirtyFirstTime(m_pAsset) != IDocMgmtHandler::eCancel;
 }
 
-// Hidden assets
+// ---- Hidden assets ----
 
 bool AssetImpl::_addHiddenChild(Asset* child) {
   if (std::find(m_hiddenChildAssets.begin(), m_hiddenChildAssets.end(), child) != m_hiddenChildAssets.end()) {
@@ -325,7 +325,7 @@ void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const
     }
 }
 
-// Entities whose initialization was delayed
+// ---- Entities whose initialization was delayed ----
 
 void AssetImpl::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
   ScopedLock lock(lockWord(), ScopedLock::eWriter);

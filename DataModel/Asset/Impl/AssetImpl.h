@@ -43,7 +43,7 @@ public:
   void adapter(AssetAdapter*);
   std::wstring toString() const;
 
-  // Creation and life cycle
+  // ---- Creation and life cycle ----
   void postCreate();
   void loaded();  // marks the asset as clean and on disk
   void notifyOfHalfOpen();
@@ -79,7 +79,7 @@ public:
   void clearUndone();
   void clearMarkedForDelete();
 
-  // Change state
+  // ---- Change state ----
   EChangeType changeType() const { return m_changeType; }
   void clearChange() { m_changeType = EChangeType::eClean; }
   void restoreChange(EChangeType);  // puts the mark back after a failed save, without events
@@ -105,7 +105,7 @@ public:
   std::wstring lostText() const { return lostText(m_name, m_pDocument); }
   static std::wstring lostText(const std::wstring& name, const Document*);
 
-  // Hidden assets
+  // ---- Hidden assets ----
   bool isHidden() const { return m_bHidden; }
   void hidden(bool);
   Asset* parentAsset() const { return m_pParentAsset; }
@@ -118,7 +118,7 @@ public:
   bool _addHiddenChild(Asset*);
   bool _removeHiddenChild(Asset*);
 
-  // Segments
+  // ---- Segments ----
   void _add(Segment*);
   void _remove(Segment*);
   const std::vector<Segment*>& allSegments() const { return m_segments; }
@@ -147,7 +147,7 @@ public:
   Asset* sourceAsset() const { return m_pSourceAsset; }
   void sourceAsset(Asset* source) { m_pSourceAsset = source; }
 
-  // Migration
+  // ---- Migration ----
   AssetMigrators& migrators() const { return *m_pMigrators; }
   bool isBehind();  // true when the data that isn't loaded yet needs a migration, and so can only be loaded as a whole
   void discardSegmentsFrom(unsigned index);  // closes the segments that migrators have made during a failed load
@@ -180,7 +180,7 @@ public:
   // The keys are the relative places of the external records.
   std::map<std::wstring, std::wstring> externalFileBases() const;
 
-  // References to other assets
+  // ---- References to other assets ----
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
                          const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
@@ -218,7 +218,7 @@ public:
   void markXAssetRefAsResolved(const Asset* target);
   void notifyOutOfContextChange();
 
-  // Locks, package folders, saving
+  // ---- Locks, package folders, saving ----
   void addLock() { ++m_nLockCount; }
   void releaseLock();
   int lockCount() const { return m_nLockCount; }

@@ -64,7 +64,7 @@ void AssetImpl::sweepBlobs() {
   m_pBlobLists->sweep();
 }
 
-// External files
+// ---- External files ----
 
 void AssetImpl::moveExternalFiles(Status& status) {
   if (m_pBlobLists->folders().empty()) return;

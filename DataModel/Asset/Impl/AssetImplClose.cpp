@@ -249,7 +249,7 @@ void AssetImpl::erase(Status& status) {
   close();
 }
 
-// Set aside for the transactions
+// ---- Set aside for the transactions ----
 
 void AssetImpl::unlinkFromDocument() {
   DocumentImpl* const document = m_pDocument->impl();

@@ -41,7 +41,7 @@ std::vector<Asset*> assetsDownFrom(Asset* root) {
 }
 }
 
-// Adding
+// ---- Adding ----
 
 XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                                   LinkMgmtType::EPathType pathType) {
@@ -165,7 +165,7 @@ XAssetRef* AssetImpl::addReference(XAssetRef* ref) {
   return isStillThere ? ref : nullptr;
 }
 
-// Releasing
+// ---- Releasing ----
 
 // Whether the target may still be needed although its reference is removed: by an entity that is inside one of its
 // hooks, or by one that an undo or redo brings back.
@@ -220,7 +220,7 @@ void AssetImpl::clearAssetRefs() {
   while (!m_refdAssets.empty()) releaseRef(m_refdAssets.front());
 }
 
-// Lookups
+// ---- Lookups ----
 
 XAssetRef* AssetImpl::xAssetRef(unsigned index) const {
   if (!QV_CHECK(index < m_refdAssets.size(), "index >= 0 && index < m_refdAssets.size()")) return nullptr;
@@ -275,7 +275,7 @@ Asset* AssetImpl::refdAsset(unsigned index) const {
   return ref ? ref->target() : nullptr;
 }
 
-// Lists
+// ---- Lists ----
 
 std::vector<Asset*> AssetImpl::targets(bool skipAuxiliary) const {
   const ScopedLock lock(m_lock, ScopedLock::eReader);
@@ -327,7 +327,7 @@ void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAu
   }
 }
 
-// Questions
+// ---- Questions ----
 
 // True when the other asset references this asset. Then a new reference to the other asset would close a cycle. Between
 // two documents, it doesn't matter which of their assets have the references.

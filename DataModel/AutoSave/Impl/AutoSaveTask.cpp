@@ -72,7 +72,7 @@ bool AutoSaveTask::isRunning() const {
   return m_thread.joinable();
 }
 
-// The thread
+// ---- The thread ----
 
 void AutoSaveTask::run() {
   const AutoSaveGate::BackupThread backupThread;
@@ -253,7 +253,7 @@ bool AutoSaveTask::listChanged() {
   return m_thread.joinable();
 }
 
-// Messages
+// ---- Messages ----
 
 void AutoSaveTask::post(const wchar_t* message) {
   queueToSites(m_messages, &AutoSaveController::messageReceived, AutoSaveOptionEvent(message, true));
@@ -289,7 +289,7 @@ void AutoSaveTask::serve() {
   m_changed.wait(lock, [this] { return m_eMeeting != eParked; });
 }
 
-// Chains
+// ---- Chains ----
 
 AutoSaveTask::Chain AutoSaveTask::chain() const {
   const Lock lock(m_mutex);

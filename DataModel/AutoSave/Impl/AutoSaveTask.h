@@ -42,7 +42,7 @@ public:
   explicit AutoSaveTask(AutoSaveController& controller);
   ~AutoSaveTask();
 
-  // For any thread
+  // ---- For any thread ----
   void start();  // call this once, when backups are possible, and not after stop()
   void stop();   // cancels a running backup and joins the thread
   bool isRunning() const;

@@ -20,7 +20,7 @@ bool isIn(const ContextFolder* context, const fs::path& copy) {
 }
 }
 
-// Backups
+// ---- Backups ----
 
 // A dependent that is offered on its own keeps its place. But if it is edited in the context of the top-level document,
 // it moves to that document's folder, since it can be recovered only together with it. A recovered document without a
@@ -151,7 +151,7 @@ void OwnCopies::deleteMoved(const Place& place) {
   }
 }
 
-// Recording and removing
+// ---- Recording and removing ----
 
 void OwnCopies::record(Document* document, Copy copy) {
   m_documentsByPath[copy.path] = document;
@@ -316,7 +316,7 @@ void OwnCopies::forget(const std::wstring& recoveryPath) {
   if (hasUnsavedWork(document)) document->impl()->markNeedsAutoSave();
 }
 
-// Questions
+// ---- Questions ----
 
 std::wstring OwnCopies::path(const Document* document) const {
   const std::lock_guard lock(m_mutex);

@@ -12,7 +12,7 @@ class OwnCopies {
 public:
   explicit OwnCopies(OwnEntries& entries) : m_entries(entries) {}
 
-  // Where a backup goes
+  // ---- Where a backup goes ----
   struct Place {
     std::wstring name;                       // the file name without ".backup"; empty for a new name
     std::wstring subFolder;                  // the staging folder of a dependent; empty for other documents

@@ -38,7 +38,7 @@ namespace fs = boost::filesystem;
 
 constexpr const wchar_t* identityKeys[] = {L"DocGuid", L"LineageId", L"FolderUrn"};
 
-// The reading of entries
+// ---- The reading of entries ----
 
 std::wstring recoveryPathOf(const XMLNode& entry) {
   const XMLNode child = entry.child(L"RecoveryPath");
@@ -102,7 +102,7 @@ std::optional<std::string> contentOf(const fs::path& file) {
   return text;
 }
 
-// The writing of entries
+// ---- The writing of entries ----
 
 XMLNode entryWithoutData(XMLDocument& document, const AutoSavedFileInfo& record) {
   XMLNode entry = document.createNode(xmlName(recoveryEntryName(record.autoSavedFile())));

@@ -51,7 +51,7 @@ void BlobLists::clear() {
   for (Blob* const blob : blobs()) blob->destroy();
 }
 
-// Membership
+// ---- Membership ----
 
 void BlobLists::_add(Blob* blob) {
   const ScopedLock lock(m_lock, ScopedLock::eWriter);
@@ -85,7 +85,7 @@ void BlobLists::_remove(IBlobFolder* folder) {
   m_foldersByName.erase(named);
 }
 
-// Lookups
+// ---- Lookups ----
 
 void BlobLists::closeGaps() const {
   if (std::exchange(m_gaps, 0) == 0) return;
@@ -139,7 +139,7 @@ IBlobFolder* BlobLists::findOrMake(Owner owner, ZipFolder& parent, const std::ws
                     /*lock*/ false);
 }
 
-// Loading and saving
+// ---- Loading and saving ----
 
 void BlobLists::load(Owner owner, const ZipFolder& parent) {
   const std::vector<IBlobFolder*> known = folders();

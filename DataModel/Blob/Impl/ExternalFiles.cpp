@@ -64,7 +64,7 @@ ExternalFiles::~ExternalFiles() {
     if (!leaveCleanUp(base)) CleanUps::run({{this, base}});
 }
 
-// Folders
+// ---- Folders ----
 
 std::shared_ptr<ExternalFolder> ExternalFiles::hold(const std::wstring& folder, ExternalFolder::Time end) {
   std::shared_ptr<ExternalFolder>& held = m_folders[folder];
@@ -127,7 +127,7 @@ ExternalSource ExternalFiles::sourceOf(const ExternalRecord& record, const std::
   return {record.file(base), nullptr};
 }
 
-// New files
+// ---- New files ----
 
 bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
@@ -177,7 +177,7 @@ bool ExternalFiles::store(const ExternalCopy& copy, Status& status) {
   return false;
 }
 
-// Files that lose their use
+// ---- Files that lose their use ----
 
 bool ExternalFiles::releaseUnsaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
@@ -282,7 +282,7 @@ void ExternalFiles::removeFolder(const std::wstring& path, bool isInCache) {
   folder.removeIfEmpty();
 }
 
-// Cleaning up
+// ---- Cleaning up ----
 
 std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) const {
   const std::wstring folder = ExternalRecord::blobsFolder(base);

@@ -118,7 +118,7 @@ const boost::uuids::uuid& DocumentImpl::backupVersion() {
   return m_backupVersion;
 }
 
-// Change state
+// ---- Change state ----
 
 void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   AutoSaveGate::pass(m_pDocument);
@@ -221,7 +221,7 @@ bool DocumentImpl::needsAutoSave() const {
   return m_backupMarks.isMarked() && !m_bDocumentClosing && !m_bDocumentSaving;
 }
 
-// References
+// ---- References ----
 
 bool DocumentImpl::openedForReferenceinXA() const { return !LinkUtility::getContextFolderFilePath(m_path).empty(); }
 }

@@ -75,7 +75,7 @@ public:
     return question(*this);
   }
 
-  // Identity and state
+  // ---- Identity and state ----
   DocumentType* documentType() const { return m_pDocumentType; }
   void documentType(DocumentType* type) {
     m_pDocumentType = type;
@@ -142,7 +142,7 @@ public:
   Flags& flags() { return m_flags; }
   const Flags& flags() const { return m_flags; }
 
-  // Change state
+  // ---- Change state ----
   EChangeType changeType() const { return m_eChangeType; }
   void markChange(EChangeType, bool newVersion);
   void clearChange(bool newVersion);
@@ -171,7 +171,7 @@ public:
   void clearNeedsAutoSave() { m_backupMarks.clear(); }  // also clears the marks of the assets
   bool needsAutoSave() const;
 
-  // Closing
+  // ---- Closing ----
   DocumentUse& use() { return m_use; }
   const DocumentUse& use() const { return m_use; }
   // For DocumentUse::close, which also closes the documents that lose their last lock by it.
@@ -211,7 +211,7 @@ public:
     ~Writing();
   };
 
-  // Transactions
+  // ---- Transactions ----
   const std::shared_ptr<Ownership>& ownership() const { return m_pOwnership; }
   TransactionMgr* transactionMgr() const { return m_pTxnMgr; }
   DataModelTransactor* dataModelTransactor() const { return m_pDataModelTransactor; }
@@ -222,7 +222,7 @@ public:
   const StrongRef<DocTransactorEntity>& docTransactorEntity() const { return m_docTransactorEntity; }
   void docTransactorEntity(const StrongRef<DocTransactorEntity>& entity) { m_docTransactorEntity = entity; }
 
-  // Assets
+  // ---- Assets ----
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   AssetList assetList(bool hidden) const;
@@ -258,7 +258,7 @@ public:
   ExternalFiles& externalFiles() const { return *m_pExternalFiles; }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 
-  // Data that comes from the readers of a package
+  // ---- Data that comes from the readers of a package ----
   // A stored reference to another asset. It is kept until the target's document is open.
   struct PendingRefdAssetInfo {
     boost::uuids::uuid physicalChange;
@@ -300,7 +300,7 @@ public:
   Asset* toBeSavedActiveAsset() const;  // always a visible asset
   static const std::string& docSaveCancelKey();
 
-  // Cloud identity and properties
+  // ---- Cloud identity and properties ----
   std::wstring lineageId() const;
   void lineageId(const std::wstring&);  // registers the document under the new id, and tells the receivers
   std::wstring lineageUrl() const;
@@ -322,7 +322,7 @@ public:
   const std::shared_ptr<const JSONNode>& componentReferenceData() const { return m_pComponentReferenceData; }
   void componentReferenceData(std::shared_ptr<const JSONNode>);
 
-  // Values that the document's lock guards
+  // ---- Values that the document's lock guards ----
   struct Guarded {
     std::string sourceVersionUrn;
     std::string sourceLineageUrn;
@@ -343,7 +343,7 @@ public:
     m_guarded.*value = newValue;
   }
 
-  // Read-only status
+  // ---- Read-only status ----
   std::list<std::unique_ptr<IROInspector>>& readOnlyInspectors() { return m_readOnlyInspectors; }
   bool isReadOnly() const;
   bool isReadOnly(ROType) const;  // the first inspector of that type decides
@@ -351,7 +351,7 @@ public:
   void updateReadOnlyFlag();
   bool openedForEdit() const;
 
-  // Names and paths
+  // ---- Names and paths ----
   const std::wstring& documentName() const { return m_documentName; }
   void documentName(const std::wstring&);
   void setDocumentNameSilently(const std::wstring&);
@@ -380,7 +380,7 @@ public:
   bool leaveEndedContext();
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
-  // References and contexts
+  // ---- References and contexts ----
   bool openedForReference() const { return !m_originalPath.empty() || !m_contextFolderName.empty(); }
   bool openedForReferenceinXA() const;
   Document* contextDocumentForRWOpen() const { return m_pContextDocumentForRWOpen; }

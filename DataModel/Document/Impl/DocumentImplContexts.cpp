@@ -28,7 +28,7 @@ void Document::updateContext() {
 
 void Document::recalculateRWChains() { m_pImpl->recalculateRWChains(); }
 
-// The context document
+// ---- The context document ----
 
 void DocumentImpl::contextDocumentForRWOpen(Document* context) {
   AutoSaveGate::pass(nullptr);
@@ -69,7 +69,7 @@ bool DocumentImpl::awaitsRecoveredContext() const {
   return m_bRecovered && !m_pContextDocumentForRWOpen && (m_path.empty() || openedForReferenceinXA());
 }
 
-// Top-level documents
+// ---- Top-level documents ----
 
 std::set<Document*> DocumentImpl::topLevelDocumentsAbove() const {
   std::set<Document*> tops = TopLevelDocumentBeingOpened::topLevelDocuments();
@@ -121,7 +121,7 @@ void DocumentImpl::updateContext(const std::set<Document*>& tops) {
   DocumentMetaDataMgr::get()->addContextFlag(m_path, name);
 }
 
-// Chains
+// ---- Chains ----
 
 void DocumentImpl::addToRefdRWDocChain(Document* document, Document* parent) {
   if (const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity)
@@ -156,7 +156,7 @@ void DocumentImpl::recalculateRWChains() {
   entity->refdRWDocChains(DocumentChainVisitor(m_pDocument, nullptr, /*editableOnly*/ true, {}).refdDocChains());
 }
 
-// Closing
+// ---- Closing ----
 
 // This document may be the context document of other documents. They get the top-level document that is being opened
 // instead of this document, or no context document.

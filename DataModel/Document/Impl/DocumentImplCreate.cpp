@@ -67,7 +67,7 @@ void DocumentImpl::markUpToDate() {
   if (m_pDocumentType) m_pMigrators->maxNumbers() = m_pDocumentType->maxMigratorNumbers();
 }
 
-// Transactions
+// ---- Transactions ----
 
 void DocumentImpl::createTransactionMgr() {
   m_pTxnMgr = TransactionMgr::make(m_pDocument);

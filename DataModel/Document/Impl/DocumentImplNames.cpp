@@ -26,7 +26,7 @@ std::wstring fileName(const std::wstring& path) { return boost::filesystem::path
 boost::filesystem::path folderOf(const std::wstring& path) { return boost::filesystem::path(path).parent_path(); }
 }
 
-// Read-only status
+// ---- Read-only status ----
 
 bool DocumentImpl::isReadOnly() const {
   return std::any_of(m_readOnlyInspectors.begin(), m_readOnlyInspectors.end(),
@@ -56,7 +56,7 @@ bool DocumentImpl::openedForEdit() const {
   return !openedForReference() || openedForReferenceinXA();
 }
 
-// Names
+// ---- Names ----
 
 void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
   AutoSaveGate::pass(m_pDocument);
@@ -95,7 +95,7 @@ std::wstring DocumentImpl::displayVersion() const {
   return version.empty() ? version : formatText(m_bRecovered ? L"(v%1%~recovered)" : L"v%1%", version);
 }
 
-// Paths
+// ---- Paths ----
 
 void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   AutoSaveGate::pass(nullptr);

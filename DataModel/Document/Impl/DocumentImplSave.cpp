@@ -69,7 +69,7 @@ void DocumentImpl::noteOverwrittenFile() const {
   for (Asset* const asset : collectAllAssets()) asset->impl()->noteOverwrittenFile(isOverwritten);
 }
 
-// Pre-save
+// ---- Pre-save ----
 
 void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo) {
   QV_CHECK(OS::platformIsUIThread());
@@ -132,7 +132,7 @@ void DocumentImpl::prepareAssetFolders() {
   }
 }
 
-// Write
+// ---- Write ----
 
 void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
   const OperationContextSetter operation(
@@ -243,7 +243,7 @@ Asset* DocumentImpl::toBeSavedActiveAsset() const {
   return asset;
 }
 
-// Post-save
+// ---- Post-save ----
 
 void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo,
                             bool inBackground) {
@@ -303,7 +303,7 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
   return false;
 }
 
-// Cancel
+// ---- Cancel ----
 
 void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
   context->cancelSave(contextStatus);

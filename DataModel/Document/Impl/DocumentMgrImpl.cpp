@@ -70,7 +70,7 @@ DocumentMgrImpl::DocumentMgrImpl() {
 
 DocumentMgrImpl::~DocumentMgrImpl() { FSBasedDocROStatusEvalFactory::get()->unRegisterFromFactoryManager(); }
 
-// Registration
+// ---- Registration ----
 
 void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, bool newIdentity,
                                   const std::wstring& timeStamp) {
@@ -274,7 +274,7 @@ void DocumentMgrImpl::fixDocumentByIdentifier(Document* document, const boost::u
   m_documentsByUuid.emplace(newIdentifier, document);
 }
 
-// Lookups
+// ---- Lookups ----
 
 std::vector<Document*> DocumentMgrImpl::documents() const {
   ScopedLock lock(m_lock, ScopedLock::eReader);
@@ -462,7 +462,7 @@ bool DocumentMgrImpl::delayClosing(const Document* document) const {
   return m_filed.contains(document) && document->impl()->addCloseDelay();
 }
 
-// Assets and what could not be closed
+// ---- Assets and what could not be closed ----
 
 void DocumentMgrImpl::addAsset(Asset* asset) {
   ScopedLock lock(m_lock, ScopedLock::eWriter);
@@ -520,7 +520,7 @@ std::vector<Document*> DocumentMgrImpl::leakedDocuments() const {
   return m_leakedDocuments;
 }
 
-// Document types
+// ---- Document types ----
 
 void DocumentMgrImpl::registerType(DocumentType* type) {
   ScopedLock lock(m_lock, ScopedLock::eWriter);
@@ -539,7 +539,7 @@ std::vector<DocumentType*> DocumentMgrImpl::documentTypes() const {
   return m_documentTypes;
 }
 
-// Creation
+// ---- Creation ----
 
 Document* DocumentMgrImpl::create(const AssetType* assetType, const AssetSubType* subType, Status& status,
                                   const std::wstring& extension) {
@@ -555,7 +555,7 @@ Document* DocumentMgrImpl::create(const std::optional<boost::uuids::uuid>& ident
   return document;
 }
 
-// Recovered files
+// ---- Recovered files ----
 
 void DocumentMgrImpl::addRecoveredXRefPath(const std::wstring& path) {
   const ScopedLock lock(m_lock, ScopedLock::eWriter);

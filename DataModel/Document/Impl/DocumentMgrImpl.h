@@ -85,7 +85,7 @@ public:
   // Checks the registry and the open documents. Faults are added to the report.
   bool validate(bool alsoOpenedForReference, std::wstring& report) const;
 
-  // Lookups
+  // ---- Lookups ----
   std::vector<Document*> documents() const;
   // Calls the function under the lock.
   template <class Look>
@@ -122,7 +122,7 @@ public:
   // Delays a close until removeCloseDelay() is called. False when the document is closing or closed.
   bool delayClosing(const Document*) const;
 
-  // Assets
+  // ---- Assets ----
   void addAsset(Asset*);
   void removeAsset(const Asset*);
   void addLeakedAsset(Asset*);
@@ -141,12 +141,12 @@ public:
   void removeLeakedDocument(const Document*);
   std::vector<Document*> leakedDocuments() const;
 
-  // Document types
+  // ---- Document types ----
   void registerType(DocumentType*);
   void unregisterType(DocumentType*);
   std::vector<DocumentType*> documentTypes() const;
 
-  // Creation
+  // ---- Creation ----
   Document* create(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
   Document* create(const std::optional<boost::uuids::uuid>&);
 

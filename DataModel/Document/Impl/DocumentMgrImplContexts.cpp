@@ -63,7 +63,7 @@ void enterContext(Document* document, Document* contextDocument) {
 }
 }
 
-// Context numbers
+// ---- Context numbers ----
 
 // A new context gets the wanted number if that is free.
 XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create, int wantedNumber) {
@@ -134,7 +134,7 @@ void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
       XRefContext::rescueSavedWork(copies, originals);
 }
 
-// Opening
+// ---- Opening ----
 
 namespace {
 // The file that a private copy is made from: the one at the path, or its shared copy. If the node names a file in a
@@ -317,7 +317,7 @@ Document* DocumentMgrImpl::openCopyInContext(const std::wstring& copy, const std
   return document;
 }
 
-// Promotion
+// ---- Promotion ----
 
 namespace {
 // Whether the document has at most one parent, that parent has at most one, and so on.
@@ -395,7 +395,7 @@ bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocum
   return true;
 }
 
-// Creating
+// ---- Creating ----
 
 Document* DocumentMgr::createInContext(Document* parent, AssetType* type, const AssetSubType* subType, Status& status) {
   Document* const contextDocument = contextOfParent(parent);
@@ -426,7 +426,7 @@ std::pair<Document*, Status> DocumentMgr::createInContext(Document* parent, Docu
   return {document, status};
 }
 
-// Recovering
+// ---- Recovering ----
 
 namespace {
 struct RecoveredPart {

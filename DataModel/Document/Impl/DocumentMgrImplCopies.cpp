@@ -91,12 +91,12 @@ void DocumentMgrImpl::saveToDocument(WriteToDiskSaveContext* context, Status& st
   context->writePackage(status);
 }
 
-// Backups
+// ---- Backups ----
 
 void DocumentMgrImpl::prepareBackup(AutoSaveContext& context, Status& status) { context.prepare(status); }
 void DocumentMgrImpl::readBackup(AutoSaveContext& context, Status& status) { context.read(status); }
 
-// Into another document
+// ---- Into another document ----
 
 std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asset*>& assets, Document* target,
                                                           Status& status, bool includeHidden,

@@ -27,7 +27,7 @@ namespace Qv {
 DocumentMigrators::DocumentMigrators(Document* document) : m_pDocument(document) {}
 DocumentMigrators::~DocumentMigrators() = default;
 
-// The table
+// ---- The table ----
 
 // Makes the table of migrators. If the document's type is unknown here, another type only replaces it, and its numbers
 // mean nothing for the document.
@@ -74,7 +74,7 @@ bool DocumentMigrators::isNeeded() const {
   return m_bRequired || m_stage == EStage::eRunningMigrators || hasDueMigrator();
 }
 
-// The run
+// ---- The run ----
 
 // The migration has to wait while an asset can't be initialized: because it isn't announced yet, or because somebody is
 // loading it.
@@ -196,7 +196,7 @@ void DocumentMigrators::fail(const Status& status) {
   if (!m_failure.isError()) m_failure = status;
 }
 
-// Before a save
+// ---- Before a save ----
 
 // True while the migration hasn't finished. The members of loaded entities are in the current form. But the data that
 // migrators still have to convert is in helpers, which no save writes.

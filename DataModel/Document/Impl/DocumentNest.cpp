@@ -214,7 +214,7 @@ void DocumentNest::open() {
   dropUnconnected();
 }
 
-// Reading
+// ---- Reading ----
 
 void DocumentNest::readFiles(std::size_t begin, std::size_t end) {
   const auto readRange = [this](const IndexRange& range) {
@@ -291,7 +291,7 @@ void DocumentNest::spreadFailures() {
     if (m_files[i].state == File::eFailedBelow) collectFailures(m_files[i], m_files[i].status);
 }
 
-// Connecting
+// ---- Connecting ----
 
 // Whether a reference to the target would close a cycle. A copy is treated like its original. Cloud designs are an
 // exception, because they may use older versions of themselves.

@@ -95,7 +95,7 @@ bool isCrossTeamDesign(const Document* document) {
 bool isReserved(const Document* document) { return ICollaborationDataStore::get()->isReservedBySomeoneElse(document); }
 }
 
-// The walk
+// ---- The walk ----
 
 IDocumentSaveVisitorImpl::Outcome IDocumentSaveVisitorImpl::visit(const Document* document, unsigned depth) {
   const Outcome nothing{eNothingToSave, Reason::eNoReason};
@@ -167,7 +167,7 @@ void IDocumentSaveVisitorImpl::settlePendingChildren(const Document* parent, con
   }
 }
 
-// For a save
+// ---- For a save ----
 
 DocumentSaveVisitorImpl::EResult DocumentSaveVisitorImpl::combine(EResult child, EResult running) const {
   if (child == eUnsavable || running == eUnsavable) return eUnsavable;
@@ -219,7 +219,7 @@ DocumentSaveVisitorImpl::Outcome DocumentSaveVisitorImpl::evaluateOnDisk(const D
   return {eSavable, m_toTreatAsDirty.empty() ? Reason::eNotReserved : Reason::eNoReason};
 }
 
-// For a save as latest
+// ---- For a save as latest ----
 
 DocumentSaveAsLatestVisitorImpl::EResult DocumentSaveAsLatestVisitorImpl::combine(EResult child,
                                                                                   EResult running) const {

@@ -72,7 +72,7 @@ bool isInUseByOtherThread(const Document* document) {
 }
 }
 
-// Locks
+// ---- Locks ----
 
 // Any thread may release a lock, but only the UI thread closes the document.
 void DocumentUse::releaseLock(bool closing, bool atOnce) {
@@ -161,7 +161,7 @@ void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
   }
 }
 
-// Windows
+// ---- Windows ----
 
 // A document without any lock counts as shown, since somebody has opened it. A copy that nothing references yet
 // doesn't.
@@ -221,7 +221,7 @@ void DocumentUse::stepAside() {
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, {});
 }
 
-// Documents that stay open for an undo
+// ---- Documents that stay open for an undo ----
 
 void DocumentUse::holdOpen(Document* document) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter);

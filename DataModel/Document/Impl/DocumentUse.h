@@ -36,7 +36,7 @@ public:
   // its last lock here.
   static void closeOnly(const std::vector<Document*>&);
 
-  // Windows
+  // ---- Windows ----
   bool isShown() const;  // true when the application has opened the document, or a document that shows it
   void enterWindow();    // called when an open has found the document
   void leaveWindow() { m_bInWindow = false; }

@@ -117,7 +117,7 @@ void LinkMgrImpl::rebase() {
     for (const auto& [name, link] : links) link->rebase(base);
 }
 
-// The maps
+// ---- The maps ----
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::find(const Links& links, const std::wstring& name) const {
   const std::shared_lock lock(m_lock);
@@ -201,7 +201,7 @@ std::wstring LinkMgrImpl::toString() const {
   return text;
 }
 
-// Lookups
+// ---- Lookups ----
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::linkInfo(const std::wstring& name) {
   if (name.empty()) return nullptr;
@@ -310,7 +310,7 @@ void LinkMgrImpl::addUsesOf(const AssetManifest& closed) {
   }
 }
 
-// Renaming
+// ---- Renaming ----
 
 // Loads the assets that use the link before the link is renamed, since references in XML streams contain its name.
 // Assets store the name too, so they are marked dirty.
@@ -352,7 +352,7 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
   LinkMgrEventSource::get()->fireLinkNameChanged(&event);
 }
 
-// History
+// ---- History ----
 
 std::wstring LinkMgrImpl::nameInHistory(const LinkPtr& link) {
   if (!link->isPersistent()) return link->name();
@@ -368,7 +368,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::linkInHistory(const std::wstring& name) const 
   return link ? link : find(m_linksInHistory, name);
 }
 
-// Indirect links
+// ---- Indirect links ----
 
 LinkMgrImpl::LinkList LinkMgrImpl::indirectLinks() {
   if (!m_bIndirectLinksChanged.exchange(false)) return m_pIndirectLinks;

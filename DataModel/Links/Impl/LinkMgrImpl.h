@@ -62,7 +62,7 @@ public:
   LinkPtr updateLink(const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedPath,
                      ELinkType);
 
-  // Lookups
+  // ---- Lookups ----
   LinkPtr linkInfo(const std::wstring& name);
   LinkPtr linkInfo(const Document* target) const;
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
@@ -88,7 +88,7 @@ public:
   Links allTransientLinkInfos() const;
   std::wstring toString() const;
 
-  // Changes
+  // ---- Changes ----
   void updateLinkName(const LinkPtr&, const std::wstring& newName);
   bool removeLink(const std::wstring& name, bool removeAll) { return remove(m_links, name, removeAll); }
   bool removeTransientLink(const std::wstring& name, bool removeAll) {

@@ -128,7 +128,7 @@ void completeDerivedCloudLink(LinkInfo& link) {
 }
 }
 
-// The list in a manifest
+// ---- The list in a manifest ----
 
 void LinkMgrImpl::save(IBinaryWriteStream* stream, unsigned version) const {
   const std::vector<StoredLink> links = linksToStore();
@@ -205,7 +205,7 @@ bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
   return !target.empty() && target == urnWithoutVersion(m_pDocument->url());
 }
 
-// Resolving
+// ---- Resolving ----
 
 void LinkMgrImpl::resolveLinks(Status& status) {
   const bool isRecovered = AutoSaveController::get()->inFileRecoveryProcess() ||
@@ -236,7 +236,7 @@ void LinkMgrImpl::expectTarget(LinkInfo& link) {
   LinkIndex::reconsider(link);
 }
 
-// Files that are not open as documents
+// ---- Files that are not open as documents ----
 
 std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, std::vector<LinkPtr>& links) {
   ClosedFileEditor file(path);

@@ -57,7 +57,7 @@ void Manager::initializeMemberSet(std::uint32_t, MemberSet* set) {
 
 MemberSet* Manager::memberSet() const { return s_metaType()->memberSet(); }
 
-// Salary and department
+// ---- Salary and department ----
 
 unsigned int Manager::salary() const { return m_pData->salary; }
 const std::wstring& Manager::dept() const { return m_pData->dept; }
@@ -82,7 +82,7 @@ std::wstring& Manager::deptToChange() {
   return m_pData->dept;
 }
 
-// Employees
+// ---- Employees ----
 
 const std::vector<StrongRef<Employee>>& Manager::manages() const { return m_pData->manages; }
 const std::list<StrongRef<Employee>>& Manager::groups() const { return m_pData->groups; }

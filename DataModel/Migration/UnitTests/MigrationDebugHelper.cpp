@@ -23,7 +23,7 @@ MigrationDebugHelper::~MigrationDebugHelper() {
   ranDocumentMigrators().clear();
 }
 
-// Classes
+// ---- Classes ----
 
 // Makes the set the current one of the class. All member sets of derived classes, also of their older versions, get it
 // as their base.
@@ -83,7 +83,7 @@ void MigrationDebugHelper::deleteMigrationHelpers(MetaType* valueMetaType, void*
     type->doDeleteMigrationHelper(value, context);
 }
 
-// Numbers of migrators
+// ---- Numbers of migrators ----
 
 template <class Type>
 void MigrationDebugHelper::changeNumber(Type* type, const std::string& module, unsigned number) {

@@ -101,7 +101,7 @@ void MigrationUnitTestContext::closeNewDoc2() {
   m_pNewDoc2 = nullptr;
 }
 
-// The receivers
+// ---- The receivers ----
 
 IDocMgmtHandler::EDocMgmtOpCode MigrationDebugDocMgmtHandler::onSavingMigratedFiles(const Documents& documents) {
   for (const Document* const document : documents) m_migratedFilesPaths.push_back(document->path());
@@ -124,7 +124,7 @@ void TestDocumentAssetEventSite::assetOutOfContextChange(AssetEvent* event) { no
 void TestDocumentAssetEventSite::documentHalfOpened(DocumentEvent* event) { note(event->document(), __func__); }
 void TestDocumentAssetEventSite::documentMigratorsCompleted(DocumentEvent* event) { note(event->document(), __func__); }
 
-// The test migrators
+// ---- The test migrators ----
 
 #define QV_TEST_MIGRATORS(X)                           \
   X(Asset, TestAlwaysRunMeIfMigrationAssetMigrator)    \

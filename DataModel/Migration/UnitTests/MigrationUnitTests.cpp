@@ -157,7 +157,7 @@ MigratorNames declaredMigrators(MigratorNames before = {}, const MigratorNames& 
 }
 }
 
-// Members that came, went or changed their type
+// ---- Members that came, went or changed their type ----
 
 void TestmigrationNewMemberAddedTest::run() {
   MigrationUnitTestContext context(this);
@@ -243,7 +243,7 @@ void TestmigrationBaseMemberTypeChangedTest::run() {
   file.saveMigrated();
 }
 
-// Members that moved
+// ---- Members that moved ----
 
 void TestmigrationDataMembersMovingToLeafTest::run() {
   MigrationUnitTestContext context(this);
@@ -324,7 +324,7 @@ void TestsegmentMigrationDataMembersMovingToRelativeTest::run() {
   checkRuns("segmentMigratorNames", ranSegmentMigrators(), {"StudentMSegmentMigrator"});
 }
 
-// Classes with another base
+// ---- Classes with another base ----
 
 void TestmigrationReparentByAddNewParentTest::run() {
   MigrationUnitTestContext context(this);
@@ -362,7 +362,7 @@ void TestmigrationReparentByRemoveOldParentTest::run() {
                   "TestAlwaysRunMeIfMigrationAssetMigrator"});
 }
 
-// Which asset migrators run, and in what order
+// ---- Which asset migrators run, and in what order ----
 
 namespace {
 // Checks which migrators run for a file that has seen no migrator of the application, nor of the given extensions.
@@ -440,7 +440,7 @@ void TestmigrationValueInstanceAddedIntoAssetMigratorTest::run() {
   checkRunsAfterHandOver();
 }
 
-// Document migrators
+// ---- Document migrators ----
 
 void TestmigrationDocumentMigratorTest::run() {
   MigrationUnitTestContext context(this);
@@ -477,7 +477,7 @@ void TestmigrationDocumentMigratorTest::run() {
   checkDocumentRuns({"TestFirstExtension1DocumentMigrator", "TestSecondExtension2DocumentMigrator"});
 }
 
-// Three documents, each of which references the next
+// ---- Three documents, each of which references the next ----
 
 namespace {
 class DocumentChain {
@@ -603,7 +603,7 @@ void TestmigrationMultiDocDocumentMigratorsUnitTest::run() {
   chain.close();
 }
 
-// Refusals
+// ---- Refusals ----
 
 namespace {
 void checkRefused(const MigrationUnitTestContext& context, const std::string& code) {

@@ -92,7 +92,7 @@ public:
   // auto-save gate and marks the asset for the next backup.
   void beforeChange() const;
 
-  // Entities
+  // ---- Entities ----
   void _add(Entity* entity);                   // adds a new entity, which already has its id
   void _addAndResetHighestId(Entity* entity);  // adds an entity with a given id; the next id is the one after it
   void _remove(Entity* entity);
@@ -186,7 +186,7 @@ public:
   const Positions& commonDataPositions() const { return m_stored.commonDataPositions; }
   void clearEntityPositions(std::size_t expected = 0);
 
-  // Further data of the meta stream
+  // ---- Further data of the meta stream ----
   std::vector<boost::uuids::uuid>& previousSavedVersions() { return m_stored.previousVersions; }
   boost::uuids::uuid currentVersion() const { return m_stored.currentVersion; }
   void currentVersion(const boost::uuids::uuid& version) { m_stored.currentVersion = version; }
@@ -251,7 +251,7 @@ public:
   std::set<std::wstring> takeAwaitedAssets() { return std::exchange(m_awaitedAssets, {}); }
   bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
 
-  // Loading and saving
+  // ---- Loading and saving ----
   void loadMeta(Status& status);  // throws for data that can't be read
   void loadBulk(Status& status);  // after a failure the segment has no entities
   void unloadBulk();
@@ -268,7 +268,7 @@ public:
   const ZipFolder* storedFolder();  // the folder from which the streams are read; null when nothing is stored
   ZipFolder* streamFolder();  // the folder to which the streams are written; null, after an alert, when there is none
 
-  // Closing
+  // ---- Closing ----
   void holdEntity(const StrongRef<Entity>& entity);  // keeps the entity alive until releaseEntities()
   void releaseEntities();  // releases the roots and the held entities; from then on, nothing counts as loaded
   // Also releases entities that are held only by each other.

@@ -79,7 +79,7 @@ constinit std::mutex partsLock;  // guards the parts of all global transactions
 constexpr const wchar_t* lineEnd = L"\r\n";
 }
 
-// --- Parts
+// ---- Parts ----
 
 void GlobalTransactionImpl::removeTransaction(Transaction* transaction) {
   const std::lock_guard lock(partsLock);

@@ -59,7 +59,7 @@ void TransactionImpl::leaveGlobalTransaction() {
   HistoryStamp::change();
 }
 
-// --- Packets
+// ---- Packets ----
 
 TransactionPacket* TransactionImpl::findPacket(const std::string& identifier, Asset* asset) const {
   const auto it = std::find_if(m_packets.begin(), m_packets.end(), [&](TransactionPacket* packet) {
@@ -110,7 +110,7 @@ void TransactionImpl::handleAssetDeleteBelow(Asset* asset) {
   handleAssetDelete(asset);
 }
 
-// --- State
+// ---- State ----
 
 bool TransactionImpl::isChanged() const {
   return !m_doneChanges.empty() ||

@@ -19,7 +19,7 @@ public:
   TransactionImpl(const TransactionImpl&) = delete;
   TransactionImpl& operator=(const TransactionImpl&) = delete;
 
-  // Packets
+  // ---- Packets ----
   void add(TransactionPacket* packet);
   void remove(TransactionPacket* packet);
   TransactionPacket* findPacket(const std::string& identifier, Asset* asset) const;
@@ -36,7 +36,7 @@ public:
   void setNeedsCompression() { m_bNeedsCompression = true; }
   void forbidRedo() { m_bRedoable = false; }  // called when a state that the redo needs could not be kept
 
-  // Lists
+  // ---- Lists ----
   std::span<const Change> doneChanges() const { return m_doneChanges; }
   std::span<const Change> undoneChanges() const { return m_undoneChanges.all(); }
   Transaction* transactionToUndo(bool allowUncommitted, bool skipUnidentified) const;
@@ -80,7 +80,7 @@ public:
   template <class Function>
   void forEachBulletin(bool reverse, Function&& function) const;  // child transactions included
 
-  // State
+  // ---- State ----
   bool isChanged() const;
   bool isSick() const;
   void markAsCommitted();

@@ -49,7 +49,7 @@ std::size_t TransactionImpl::positionOfDoneChild(const Transaction* child) const
 
 bool TransactionImpl::hasBulletins() const { return m_doneChildren.size() < m_doneChanges.size(); }
 
-// --- Recording
+// ---- Recording ----
 
 void TransactionImpl::add(Bulletin* bulletin) {
   ScopedSpinLock lock(m_lock);
@@ -190,7 +190,7 @@ void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
   truncateDone(bulletins - m_doneChanges.begin());
 }
 
-// --- Undo and redo
+// ---- Undo and redo ----
 
 // Remembers the children that were skipped, since menus often ask what can be undone.
 template <class Skips>
@@ -349,7 +349,7 @@ void TransactionImpl::postAbortUnidentifiedChanges() {
   for (Bulletin* bulletin : std::exchange(m_compressedUnindentifiedBulletins, {})) bulletin->destroy(/*detach*/ false);
 }
 
-// --- Hooks
+// ---- Hooks ----
 
 void TransactionImpl::markOthers() {
   for (TransactionImpl* t = this; t && !t->m_bOthers; t = t->m_pParent ? t->m_pParent->impl() : nullptr)

@@ -55,7 +55,7 @@ bool TransactionMgrImpl::isTransacting() const {
          !SuppressTransactions::isSuppressed(m_pDocument);
 }
 
-// --- Start, commit, abort
+// ---- Start, commit, abort ----
 
 Transaction* TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey,
                                        Change::EChangeType type, const std::wstring& clientEnvironementID,
@@ -241,7 +241,7 @@ void TransactionMgrImpl::postNotify(Transaction* transaction, bool undoing) {
       undoing, [&](Bulletin* bulletin) { catchAndAlert([&] { bulletin->postTransactNotifyChange(undoing); }); });
 }
 
-// --- History
+// ---- History ----
 
 void TransactionMgrImpl::trimUndo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
@@ -321,7 +321,7 @@ void TransactionMgrImpl::check([[maybe_unused]] const Transaction* ended) const 
 #endif
 }
 
-// --- Transactors and threads
+// ---- Transactors and threads ----
 
 void TransactionMgrImpl::add(ITransactor* transactor) {
   QV_CHECK(std::find(m_itransactors.begin(), m_itransactors.end(), transactor) == m_itransactors.end(),

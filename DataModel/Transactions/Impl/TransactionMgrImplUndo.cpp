@@ -135,7 +135,7 @@ bool TransactionMgrImpl::replayUpTo(const Transaction* child, bool undoing) {
   return next;
 }
 
-// --- Phases
+// ---- Phases ----
 
 void (TransactionMgrImpl::*const TransactionMgrImpl::dropPhases[])() = {&TransactionMgrImpl::preDrop,
                                                                         &TransactionMgrImpl::postDrop};

@@ -39,7 +39,7 @@ const std::string& BulletinTransactor::identifier() const {
   return id;
 }
 
-// --- Strings
+// ---- Strings ----
 
 TransactedString::TransactedString(ITransactor* transactor, const std::wstring& value, const std::string& id,
                                    bool silent)
@@ -94,7 +94,7 @@ std::wstring TransactedString::toString() const {
   return formatText(L"value: %1%, id: %2%, bulletin: %3%", m_value, m_id, static_cast<const void*>(m_pBulletin));
 }
 
-// --- Bulletins
+// ---- Bulletins ----
 
 TransactedStringBulletin::TransactedStringBulletin(ITransactor* transactor, TransactedString* string, EAction action)
     : Bulletin(transactor, action, Change::eIdentified),

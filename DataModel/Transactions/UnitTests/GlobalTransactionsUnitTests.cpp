@@ -291,7 +291,7 @@ void TestglobalTxnNestedUnitTest::run() {
   }
 }
 
-// Across documents
+// ---- Across documents ----
 
 void TestglobalTxnMultipleDocuments0::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
@@ -401,7 +401,7 @@ void TestglobalTxnNestedMultipleDocumentsAbort::run() {
   }
 }
 
-// Trimming
+// ---- Trimming ----
 
 namespace {
 void makeHistory(SampleDocument& doc) {

@@ -113,7 +113,7 @@ bool UnitTestUtils::insertLink(Document* document, const std::wstring& path) {
   return TextCommandMgr::get()->executeCommand(line, false).code == 0;
 }
 
-// Closing
+// ---- Closing ----
 
 void UnitTestUtils::givePath(Document* document) {
   if (document->path().empty())

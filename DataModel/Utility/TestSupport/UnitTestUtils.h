@@ -37,7 +37,7 @@ public:
   bool insertLink(Document*, const std::wstring& path);
   bool validateInMemoryData() const;
 
-  // Documents of the library alone
+  // ---- Documents of the library alone ----
   Document* createServerDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
                                  bool withSample);
   Document* createServerDocument(const std::wstring& assetTypeId, const std::wstring& path, int numAssets,
@@ -50,7 +50,7 @@ public:
   // Leaves the documents open that were open at the beginning, and those that they reference.
   void closeAllOpenedDocuments();
 
-  // Assets
+  // ---- Assets ----
   Asset* createNewAsset(Document*, const std::string& assetTypeId, bool hidden, bool withSample);
   Asset* createServerAsset(Document*, Asset* parent, bool withSample, const std::string& assetTypeId);
   bool activateAsset(Asset*);

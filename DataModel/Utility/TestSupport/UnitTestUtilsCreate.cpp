@@ -156,7 +156,7 @@ bool UnitTestUtils::createComponentStructure(Asset* asset, const std::wstring& n
   return made;
 }
 
-// Samples
+// ---- Samples ----
 
 void UnitTestUtils::createSampleData(Asset* asset) {
   const std::wstring& path = asset->document()->path();

@@ -1359,7 +1359,7 @@ TEST_P(AssemblyTest, aPastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
   EXPECT_EQ(tree(open("top")), "top(bolt bolt bolt)");
 }
 
-// The application throws
+// ---- The application throws ----
 
 struct ThrowingMetaData : DocumentMetaDataMgr {
   explicit ThrowingMetaData(std::string question) : m_question(std::move(question)) {}
@@ -1399,7 +1399,7 @@ TEST_P(AssemblyTest, anApplicationThatThrowsLeavesNothingHalfOpen) {
   }
 }
 
-// Receivers
+// ---- Receivers ----
 
 class AssemblyReceiver : public DocumentEventSite, public AssetEventSite {
 public:

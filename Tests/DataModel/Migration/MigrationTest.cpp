@@ -808,7 +808,7 @@ TEST_F(MigrationTest, BothListsOfAnAssetTypeShareTheirNumbers) {
   EXPECT_EQ(asset->impl()->migrators().maxNumbers().of("Gauges"), 3u);
 }
 
-// Values
+// ---- Values ----
 
 TEST_F(MigrationTest, ValuesAreConvertedWhereverTheyLie) {
   const std::pair<unsigned, const wchar_t*> versions[] = {{0, L"new wage: 1000 reason: "},
@@ -903,7 +903,7 @@ TEST_F(MigrationTest, AMigratorGetsOnlyValuesThatAreStillThere) {
   EXPECT_FALSE(gauge(document)->raises[0].migrationHelper());
 }
 
-// Damaged files
+// ---- Damaged files ----
 
 // A class that has lost its base EmployeeM, and has no helper for the members of that base.
 class Orphan : public Entity {

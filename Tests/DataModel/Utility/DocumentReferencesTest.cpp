@@ -155,7 +155,7 @@ TEST_F(DocumentReferences, ReadOnlyReferencesAreFoundBelowEditableOnes) {
   EXPECT_FALSE(AssetUtil::isReadonlyXRefAsset(a->asset(0u), c->asset(0u)));
 }
 
-// Missing references
+// ---- Missing references ----
 
 using EReason = LinkMgmtType::EMissingLinkReason;
 

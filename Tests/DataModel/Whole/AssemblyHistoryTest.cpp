@@ -243,7 +243,7 @@ Segment* AssemblyHistoryTest::design(const Open& open, unsigned asset) {
   return open.document->asset(asset)->segment(SegmentType::eDesign);
 }
 
-// Making and changing
+// ---- Making and changing ----
 
 Document* AssemblyHistoryTest::create() {
   Status status;
@@ -444,7 +444,7 @@ void AssemblyHistoryTest::copy(Open& open) {
   EXPECT_TRUE(CloneManager::get()->copy({m_clipboard->segment->rootEntity(name).target()}, m_clipboard->context));
 }
 
-// Files
+// ---- Files ----
 
 // Adds the document to the model, unless it is open already. An open document keeps its state, even if it is a copy
 // whose original has changed.
@@ -674,7 +674,7 @@ void AssemblyHistoryTest::crashAndRecover() {
       controller().removeSavedFile(open.document);
 }
 
-// Comparing
+// ---- Comparing ----
 
 std::string AssemblyHistoryTest::expected(const Open& open, const Item& item) const {
   const auto nameIn = [&](const Role& role, uint64 id) -> std::string {

@@ -160,7 +160,7 @@ Segment* ComponentHistoryTest::design(const OpenDesign& open, unsigned asset) {
   return loaded->segment(SegmentType::eDesign);
 }
 
-// Documents
+// ---- Documents ----
 
 void ComponentHistoryTest::make(int level) {
   Status status;
@@ -362,7 +362,7 @@ void ComponentHistoryTest::crashAndRecover() {
   }
 }
 
-// Edits
+// ---- Edits ----
 
 void ComponentHistoryTest::addBody(OpenDesign& open, unsigned asset, const std::string& name) {
   const std::string text = newText();
@@ -475,7 +475,7 @@ void ComponentHistoryTest::copy(OpenDesign& open, unsigned asset) {
   EXPECT_TRUE(CloneManager::get()->copy({m_clipboard.segment->rootEntity(name).target()}, m_clipboard.context));
 }
 
-// Comparing
+// ---- Comparing ----
 
 std::string ComponentHistoryTest::found(const Entity* entity) const {
   if (!entity) return "nothing";

@@ -267,7 +267,7 @@ void ContextHistoryTest::makeFile(const std::string& fileName, const std::vector
   m_files[pathOf(fileName)] = m_saved[file.id] = file;
 }
 
-// Editing
+// ---- Editing ----
 
 void ContextHistoryTest::change(Document* document) {
   Open& open = m_open.at(document);
@@ -414,7 +414,7 @@ void ContextHistoryTest::editInContext(Document* parent) {
   if (next(2) == 0) edits.deactivateEditingAsset(context);
 }
 
-// Files
+// ---- Files ----
 
 void ContextHistoryTest::documentSaved(DocumentEvent* event) {
   const auto found = m_open.find(event->document());
@@ -641,7 +641,7 @@ void ContextHistoryTest::crash() {
       throw std::runtime_error(file.id + " was not recovered");
 }
 
-// Comparing
+// ---- Comparing ----
 
 void ContextHistoryTest::compare() {
   for (const auto& [document, open] : m_open) {

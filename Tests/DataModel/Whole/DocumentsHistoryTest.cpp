@@ -189,7 +189,7 @@ std::wstring DocumentsHistoryTest::newPath(int level) {
   return (folder / (std::to_string(level) + "-" + newText() + ".design")).wstring();
 }
 
-// The model
+// ---- The model ----
 
 // Finds the model of the document. If the document has just been opened, its model is a copy of that of its file.
 Open& DocumentsHistoryTest::find(Document* document) {
@@ -240,7 +240,7 @@ State DocumentsHistoryTest::asFile(const Open& open) const {
   return file;
 }
 
-// Edits
+// ---- Edits ----
 
 void DocumentsHistoryTest::fill(Open& open, Asset* asset, const Guid& parent) {
   const AssetState& state = open.state.assets[id(asset)] = {parent, newText(), newText()};
@@ -432,7 +432,7 @@ void DocumentsHistoryTest::erase(Open& open, Asset* asset) {
   open.undone.clear();
 }
 
-// Files
+// ---- Files ----
 
 Open& DocumentsHistoryTest::addWindow(Document* document, const std::wstring& path, const State& state) {
   m_open.push_back({document, path, state, /*hasWindow*/ true});
@@ -601,7 +601,7 @@ void DocumentsHistoryTest::crashAndRecover() {
   }
 }
 
-// Comparing
+// ---- Comparing ----
 
 void DocumentsHistoryTest::compareTarget(const Asset* source, const std::optional<Target>& target,
                                          const Entity* found) const {

@@ -134,7 +134,7 @@ std::map<std::wstring, Link> LinkHistoryTest::linksOf(const Document* document) 
   return links;
 }
 
-// Documents
+// ---- Documents ----
 
 // The document that an open of the path finds. When only an undo needs a document as it was, an open reads the file
 // anew.
@@ -249,7 +249,7 @@ void LinkHistoryTest::make(int level) {
   forgetClosed();
 }
 
-// Edits
+// ---- Edits ----
 
 // Inserts a part, which is a document that the user has open, or a file.
 void LinkHistoryTest::insert(OpenDesign& open, const std::string& name) {
@@ -316,7 +316,7 @@ void LinkHistoryTest::replay(OpenDesign& open, bool undoing) {
   from.pop_back();
 }
 
-// Links
+// ---- Links ----
 
 std::shared_ptr<LinkInfo> LinkHistoryTest::anyLink(const OpenDesign& open) {
   const Asset* const asset = open.document->asset(0u);
@@ -390,7 +390,7 @@ void LinkHistoryTest::loadPart(OpenDesign& open) {
   }
 }
 
-// Files
+// ---- Files ----
 
 // Checks the status of a save. It must tell of changes that the save left out, to a part that an undo has brought back
 // after others had opened its file.
@@ -464,7 +464,7 @@ void LinkHistoryTest::changeFiles() {
   m_files.erase(path);
 }
 
-// Comparing
+// ---- Comparing ----
 
 // Each link must lead where it was led, and its reference must keep the part open to which it led then.
 void LinkHistoryTest::compareLinks(OpenDesign& open) {

@@ -178,7 +178,7 @@ void ProjectHistoryTest::moveFiles() {
   }
 }
 
-// Documents
+// ---- Documents ----
 
 ProjectHistoryTest::Open* ProjectHistoryTest::find(const Document* document) {
   const auto found = std::ranges::find(m_open, document, &Open::document);
@@ -317,7 +317,7 @@ void ProjectHistoryTest::saveAs(Open& open) {
   EXPECT_FALSE(status.isError()) << ToHString(status.toString());
 }
 
-// Edits
+// ---- Edits ----
 
 void ProjectHistoryTest::insert(Open& open, const std::string& name) {
   std::vector<Path> files;

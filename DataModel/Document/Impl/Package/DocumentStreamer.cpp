@@ -62,7 +62,7 @@ void DocumentStreamer::addMissing(Status& status, const char* key, const char* t
   AppLogMgr::appLog(AppLogMgr::eFailure, error);
 }
 
-// Loading
+// ---- Loading ----
 
 void DocumentStreamer::load(Status& status) {
   JSONNode references;
@@ -142,7 +142,7 @@ bool DocumentStreamer::chooseActiveAsset(Status& status) {
   return true;
 }
 
-// Saving
+// ---- Saving ----
 
 namespace {
 // If a part could not be read, a save keeps it unchanged until the application sets new data.
@@ -300,7 +300,7 @@ bool DocumentStreamer::hasManifest(const ZipFolder* folder, bool binary) {
   return folder->getPart(binary ? IManifestStreamCreator::manifestFileName() : XmlManifestStream::manifestFileName());
 }
 
-// Files to delete after the next save
+// ---- Files to delete after the next save ----
 
 ExternalLinkedFileMgr* DocumentStreamer::pendingFileDeletions() { return ExternalLinkedFileMgr::get(); }
 bool DocumentStreamer::addPendingFileDeletion(const Document* document, const std::wstring& path) {
@@ -314,7 +314,7 @@ void DocumentStreamer::clearPendingFileDeletions(const Document* document) {
   pendingFileDeletions()->forgetFiles(document);
 }
 
-// The factory
+// ---- The factory ----
 
 DocumentStreamerFactory& DocumentStreamerFactory::get() {
   static DocumentStreamerFactory factory;

@@ -47,7 +47,7 @@ std::wstring withoutVersion(const std::wstring& name) {
 }
 }
 
-// Documents
+// ---- Documents ----
 
 void DocumentManifestLoader::load(Status& status) {
   DocumentManifest manifest;
@@ -108,7 +108,7 @@ void DocumentManifestLoader::applyTail(Document* to, const DocumentManifest& man
   if (!manifest.m_lineageSnapshot.empty()) DocumentMgr::get()->impl()->setDocumentTag(to, manifest.m_lineageSnapshot);
 }
 
-// Records
+// ---- Records ----
 
 bool DocumentManifestLoader::load(const IBinaryReadStream* stream, DocumentManifest& manifest) {
   if (!QV_CHECK(stream)) return false;
@@ -137,7 +137,7 @@ bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, I
   });
 }
 
-// Assets
+// ---- Assets ----
 
 const AssetType* AssetManifestLoader::assetType(const AssetManifest& manifest) {
   QV_CHECK(!manifest.typeId.empty());

@@ -33,7 +33,7 @@ MigratorNumbers migratorNumbers(MigratorNumbers numbers, const MaxMigratorNumber
 
 IManifestSaver::~IManifestSaver() = default;
 
-// Documents
+// ---- Documents ----
 
 void DocumentManifestSaver::doSave(Status& status) {
   DocumentManifest manifest = this->manifest(m_pDocument);
@@ -96,7 +96,7 @@ void PropertyStreamSaver::doSave(Status&) {
   write(m_pStream, m_text);
 }
 
-// Assets
+// ---- Assets ----
 
 namespace {
 using Reference = AssetManifest::Reference;

@@ -120,7 +120,7 @@ std::vector<std::wstring> splitNames(const std::wstring& text) {
 }
 }
 
-// Documents
+// ---- Documents ----
 
 XMLNode DocumentManifest::write(XMLDocument& document) const {
   const XMLNode root = makeRoot(document);
@@ -168,7 +168,7 @@ void DocumentManifest::read(const XMLNode& root) {
   m_hiddenAssetNames = splitNames(assets[Names::hiddenAssetSequenceNamesAttr()].asStr());
 }
 
-// Assets
+// ---- Assets ----
 
 namespace {
 void writeProperties(const XMLNode& root, const std::map<std::string, std::wstring>& properties) {

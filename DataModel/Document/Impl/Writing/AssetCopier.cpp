@@ -56,7 +56,7 @@ bool AssetCopier::copy(bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLin
   return !copying.isError();
 }
 
-// Writing
+// ---- Writing ----
 
 void AssetCopier::write(WriteToDocumentSaveContext& context, Status& status) {
   for (const Asset* const source : m_sources) m_folderNames.push_back(context.uniqueAssetName(source));
@@ -86,7 +86,7 @@ AssetCopier::Written AssetCopier::describe(WriteToDocumentSaveContext& context, 
   return written;
 }
 
-// Loading
+// ---- Loading ----
 
 void AssetCopier::load(Status& status) {
   for (const Written& written : m_written) {

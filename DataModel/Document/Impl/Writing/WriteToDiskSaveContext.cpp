@@ -88,7 +88,7 @@ void WriteToDiskSaveContext::setSaveState(ESaveState state) {
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to write a document to disk as file %1%", m_path));
 }
 
-// Preparing
+// ---- Preparing ----
 
 void WriteToDiskSaveContext::prepare(Status& status) {
   runStep(status, [this](Status& own) {
@@ -308,7 +308,7 @@ DocumentManifest WriteToDiskSaveContext::documentManifest() const {
   return manifest;
 }
 
-// Reading
+// ---- Reading ----
 
 void WriteToDiskSaveContext::read(Status& status) {
   runStep(status, [this](Status& own) {
@@ -343,7 +343,7 @@ void WriteToDiskSaveContext::saveDocumentManifest(Status& status) {
   stream.terminate(status);
 }
 
-// Writing
+// ---- Writing ----
 
 namespace {
 void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& path, Status& status) {
