@@ -9,7 +9,7 @@
 #include <vector>
 
 namespace {
-TEST(Host, calls) {
+TEST(Host, Calls) {
   const std::string on = "Repair mode is on\n", off = "Repair mode is off\n", unknown = "Unknown command: No.Such\n";
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "commands").string();
@@ -42,7 +42,7 @@ TEST(Host, calls) {
 }
 
 // A new document holds its settings already, and still takes the segment.
-TEST(Host, loadsASegmentIntoANewDocument) {
+TEST(Host, LoadsASegmentIntoANewDocument) {
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "segment").string(), create = "'Document.Create OrvidaAssetType' ";
   runHost(create + "'MemberSet.CreateEmployeeSample /inActiveAsset' 'Segment.Save " + file + "'");
@@ -53,7 +53,7 @@ TEST(Host, loadsASegmentIntoANewDocument) {
 
 // The design top uses left and right, which both use sub. The part in sub references top again, so the graph has a
 // cycle.
-TEST(Host, graphOfAnAssembly) {
+TEST(Host, GraphOfAnAssembly) {
   const TemporaryFolder folder;
   const auto file = [&](const std::string& name) { return (folder.path() / name).string() + ".ovx"; };
   const auto use = [&](const std::string& name) { return " 'Orvida.ImportComponent " + file(name) + " /associative'"; };
@@ -96,7 +96,7 @@ TEST(Host, graphOfAnAssembly) {
 }
 
 // A user makes a design at the console, saves it and opens it again: the design must be as it was.
-TEST(Host, designIsSavedAndOpened) {
+TEST(Host, DesignIsSavedAndOpened) {
   const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path("qvtests-%%%%%%%%");
   const std::string path = (folder / "wing.ovx").string();
   const std::string state = "DocumentMgt.CalculateSegmentChecksums ";
@@ -117,7 +117,7 @@ TEST(Host, designIsSavedAndOpened) {
   EXPECT_EQ(states[1], states[2]);
 }
 
-TEST(Host, goesOnAtALimitOnFiles) {
+TEST(Host, GoesOnAtALimitOnFiles) {
   const TemporaryFolder folder;
   rlimit before;
   ::getrlimit(RLIMIT_FSIZE, &before);
@@ -131,7 +131,7 @@ TEST(Host, goesOnAtALimitOnFiles) {
 }
 
 // The conversion is no step of the undo history. A file that was saved needs no further conversion.
-TEST(Host, oldFileIsConvertedOnce) {
+TEST(Host, OldFileIsConvertedOnce) {
   const TemporaryFolder folder;
   std::filesystem::copy("samples/OldStaff.ovx", folder.path());
   const std::string open = "--home home 'Document.Open OldStaff.ovx' ", show = " 'PEntity.Properties manager' ";
@@ -149,7 +149,7 @@ TEST(Host, oldFileIsConvertedOnce) {
 
 // A migrator that is added, removed or renumbered changes what files mean. Then the baseline has to be updated on
 // purpose.
-TEST(Host, migratorNumbersMatchTheBaseline) {
+TEST(Host, MigratorNumbersMatchTheBaseline) {
   const TemporaryFolder folder;
   const std::string validate = "--home " + folder.path().string() + " 'Test.Validate MaxMigratorState v0'";
   EXPECT_EQ(runHost(validate).output, "Valid\n");
@@ -160,7 +160,7 @@ TEST(Host, migratorNumbersMatchTheBaseline) {
 }
 
 // The assembly has three levels with a shared part, and is typed with relative paths.
-TEST(Host, assemblyIsMovedAndFollowsItsParts) {
+TEST(Host, AssemblyIsMovedAndFollowsItsParts) {
   const TemporaryFolder folder;
   const auto typed = [&](const std::string& lines) {
     const HostResult result = runHost("--home home - <<END\n" + lines + "\nEND", folder.path());

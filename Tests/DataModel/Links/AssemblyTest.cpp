@@ -98,7 +98,7 @@ INSTANTIATE_TEST_SUITE_P(, AssemblyTest,
                                   (test.param.threads ? "" : "OneThreadXml");
                          });
 
-TEST_P(AssemblyTest, aCopiedProjectKeepsToItsOwnFolder) {
+TEST_P(AssemblyTest, ACopiedProjectKeepsToItsOwnFolder) {
   makeDiamond("old/");
   EXPECT_EQ(openFiles(), "");
   std::filesystem::copy(folder() / "old", folder() / "new", std::filesystem::copy_options::recursive);
@@ -116,7 +116,7 @@ TEST_P(AssemblyTest, aCopiedProjectKeepsToItsOwnFolder) {
   EXPECT_EQ(tree(open("new/top")), "top(left(screw) right(screw))");
 }
 
-TEST_P(AssemblyTest, anAssemblyThatHasMovedToItsPartMovesOnWithIt) {
+TEST_P(AssemblyTest, AnAssemblyThatHasMovedToItsPartMovesOnWithIt) {
   make("parts/bolt");
   make("tops/top", {"parts/bolt"});
   std::filesystem::rename(file("tops/top"), file("parts/top"));
@@ -128,7 +128,7 @@ TEST_P(AssemblyTest, anAssemblyThatHasMovedToItsPartMovesOnWithIt) {
 }
 
 // "proj" uses a library. The library is mounted into its folder, and also has another path.
-TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
+TEST_P(AssemblyTest, RelativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   for (const char* const name : {"data/deep/proj", "shared"}) std::filesystem::create_directories(folder() / name);
   std::filesystem::create_directory_symlink("data/deep/proj", folder() / "cad");
   std::filesystem::create_directory_symlink("../../../shared/lib", folder() / "cad/lib");
@@ -151,7 +151,7 @@ TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   }
 }
 
-TEST_P(AssemblyTest, relativeLinksDoNotDependOnTheCurrentFolder) {
+TEST_P(AssemblyTest, RelativeLinksDoNotDependOnTheCurrentFolder) {
   const std::filesystem::path before = std::filesystem::current_path();
   std::filesystem::create_directories(folder() / "parts");
   std::filesystem::create_directories(folder() / "tops");
@@ -164,7 +164,7 @@ TEST_P(AssemblyTest, relativeLinksDoNotDependOnTheCurrentFolder) {
   EXPECT_EQ(onlyLink(top)->toPath(), L"../parts/bolt.design");
 }
 
-TEST_P(AssemblyTest, aProjectOfSymbolicLinksToFilesKeepsItsParts) {
+TEST_P(AssemblyTest, AProjectOfSymbolicLinksToFilesKeepsItsParts) {
   make("project/bolt");
   make("project/top", {"project/bolt"});
   std::filesystem::create_directory(folder() / "store");
@@ -178,7 +178,7 @@ TEST_P(AssemblyTest, aProjectOfSymbolicLinksToFilesKeepsItsParts) {
   }
 }
 
-TEST_P(AssemblyTest, aDocumentKeepsItsPartsWhenItsPathLeadsElsewhere) {
+TEST_P(AssemblyTest, ADocumentKeepsItsPartsWhenItsPathLeadsElsewhere) {
   make("old/bolt");
   make("old/top", {"old/bolt"});
   make("new/top");
@@ -199,7 +199,7 @@ TEST_P(AssemblyTest, aDocumentKeepsItsPartsWhenItsPathLeadsElsewhere) {
   }
 }
 
-TEST_P(AssemblyTest, aMissingAssociativePartSurvivesASave) {
+TEST_P(AssemblyTest, AMissingAssociativePartSurvivesASave) {
   make("bolt");
   make("top", {"bolt"}, ELinkType::eAssociative);
   std::filesystem::rename(file("bolt"), file("away"));
@@ -223,7 +223,7 @@ TEST_P(AssemblyTest, aMissingAssociativePartSurvivesASave) {
 
 // The older version is there after a backup was restored, or when a part comes later than the assembly that was saved
 // with it.
-TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
+TEST_P(AssemblyTest, WhatAnOlderVersionOfAPartLacksStaysReferredTo) {
   Document* const bolt = create("bolt");
   save(bolt);
   std::filesystem::copy_file(file("bolt"), file("older"));
@@ -306,7 +306,7 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   }
 }
 
-TEST_P(AssemblyTest, anOpenTellsOnceOfAPartThatIsOlderThanTheSavedOne) {
+TEST_P(AssemblyTest, AnOpenTellsOnceOfAPartThatIsOlderThanTheSavedOne) {
   const auto copy = [this](const char* from, const char* to) {
     std::filesystem::copy_file(file(from), file(to), std::filesystem::copy_options::overwrite_existing);
   };
@@ -331,7 +331,7 @@ TEST_P(AssemblyTest, anOpenTellsOnceOfAPartThatIsOlderThanTheSavedOne) {
   }
 }
 
-TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
+TEST_P(AssemblyTest, AMissingOrDamagedPartLeavesNothingOpen) {
   make("nut");
   make("bolt");
   make("sub", {"bolt"});
@@ -355,7 +355,7 @@ TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
 }
 
 // The application has forgotten addAssetRef, or an undo has brought back an entity that refers to the part.
-TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
+TEST_P(AssemblyTest, TheSaveNamesReferencesThatItsAssetHasNotDeclared) {
   make("bolt");
   make("top");
   Document *const top = open("top"), *const bolt = open("bolt");
@@ -381,7 +381,7 @@ TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   EXPECT_NE(saved().find("top"), std::string::npos);
 }
 
-TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete) {
+TEST_P(AssemblyTest, AnAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete) {
   make("bolt");
   make("part");
   make("top", {"part", "bolt"});
@@ -415,7 +415,7 @@ TEST_P(AssemblyTest, anAssemblyCanBeUsedWithoutPartsThatTheirAddInCanNotComplete
   EXPECT_TRUE(partOf(top)->asset(0u)->fullyInitialized());  // the part has been used by itself in between
 }
 
-TEST_P(AssemblyTest, aPartWithoutTheAssetIsToldAndNotKeptOpen) {
+TEST_P(AssemblyTest, APartWithoutTheAssetIsToldAndNotKeptOpen) {
   make("bolt");
   make("top", {"bolt"});
   make("other");
@@ -429,7 +429,7 @@ TEST_P(AssemblyTest, aPartWithoutTheAssetIsToldAndNotKeptOpen) {
   EXPECT_TRUE(top->asset(0u)->xAssetRef(0u)->isNull());
 }
 
-TEST_P(AssemblyTest, aPartWhoseAssetIsClosedIsTold) {
+TEST_P(AssemblyTest, APartWhoseAssetIsClosedIsTold) {
   Document* const part = create("part");
   createAsset(part, L"Second");
   save(part);
@@ -447,7 +447,7 @@ TEST_P(AssemblyTest, aPartWhoseAssetIsClosedIsTold) {
             L"part.design is open without a design that other.design references. Close both to find it again.");
 }
 
-TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
+TEST_P(AssemblyTest, ACycleOfFilesIsReportedAndKept) {
   make("a");
   make("b", {"a"});
   std::filesystem::copy_file(file("b"), file("bUsesA"));
@@ -486,7 +486,7 @@ TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
 }
 
 // An undo may bring the asset back, and until then it keeps open what it references.
-TEST_P(AssemblyTest, whatIsDeletedStillCountsInACycle) {
+TEST_P(AssemblyTest, WhatIsDeletedStillCountsInACycle) {
   for (const bool isUserDeleted : {true, false}) {
     SCOPED_TRACE(isUserDeleted);
     make("bolt");
@@ -501,7 +501,7 @@ TEST_P(AssemblyTest, whatIsDeletedStillCountsInACycle) {
   }
 }
 
-TEST_P(AssemblyTest, aRefusedReferenceChangesNothing) {
+TEST_P(AssemblyTest, ARefusedReferenceChangesNothing) {
   make("bolt");
   make("top", {"bolt"});
   Document* const bolt = open("bolt");
@@ -518,7 +518,7 @@ TEST_P(AssemblyTest, aRefusedReferenceChangesNothing) {
   EXPECT_FALSE(LinkMgr::get(bolt)->hasLinks());
 }
 
-TEST_P(AssemblyTest, aPartThatIsInsertedFromItsOwnWindowServesEachOfItsInstances) {
+TEST_P(AssemblyTest, APartThatIsInsertedFromItsOwnWindowServesEachOfItsInstances) {
   make("part");
   make("top");
   Document* const part = open("part");
@@ -551,7 +551,7 @@ TEST_P(AssemblyTest, aPartThatIsInsertedFromItsOwnWindowServesEachOfItsInstances
   part->releaseLock(L"window");
 }
 
-TEST_P(AssemblyTest, anUndoneAndRedoneComponentHasItsPart) {
+TEST_P(AssemblyTest, AnUndoneAndRedoneComponentHasItsPart) {
   make("part");
   make("top");
   Document* const top = open("top");
@@ -575,7 +575,7 @@ TEST_P(AssemblyTest, anUndoneAndRedoneComponentHasItsPart) {
 }
 
 // The part itself is open, too, and has unsaved changes.
-TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
+TEST_P(AssemblyTest, AnUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
   make("part");
   Document* const created = create("top");
   Segment* const design = root(created)->segment();
@@ -602,7 +602,7 @@ TEST_P(AssemblyTest, anUndoneDeletionLeavesAComponentWithTheCopyOfItsPart) {
 
 // A part is taken out in one of several ways. Then its file changes, or only its window. From then on everybody sees
 // the file, no save writes what was given up, and an undo has a part to show.
-TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
+TEST_P(AssemblyTest, APartThatWasTakenOutComesBackAsItsFileIs) {
   const auto shown = [](const StrongRef<Component>& component) {
     if (!component || !component->part()) return std::wstring(L"nothing");
     const Document* const part = component->part()->segment()->document();
@@ -695,7 +695,7 @@ TEST_P(AssemblyTest, aPartThatWasTakenOutComesBackAsItsFileIs) {
       }
 }
 
-TEST_P(AssemblyTest, aPartCannotUseTheAssemblyWhoseClosedAssetShowsIt) {
+TEST_P(AssemblyTest, APartCannotUseTheAssemblyWhoseClosedAssetShowsIt) {
   for (const char* const name : {"part", "top"}) make(name);
   Document *const part = open("part"), *const top = open("top");
   const DocumentLocker windows(L"test", {part, top});
@@ -709,7 +709,7 @@ TEST_P(AssemblyTest, aPartCannotUseTheAssemblyWhoseClosedAssetShowsIt) {
   EXPECT_FALSE(use(part->asset(0u), top->asset(0u)));
 }
 
-TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
+TEST_P(AssemblyTest, DocumentsThatWerePutIntoEachOtherClose) {
   const std::array names{"part", "sub", "top"};
   for (const char* const name : names) make(name);
   for (const bool inRing : {false, true}) {
@@ -745,7 +745,7 @@ TEST_P(AssemblyTest, documentsThatWerePutIntoEachOtherClose) {
 
 // The history of the part keeps the top open. The box leads to the part by another asset than the one that the others
 // use.
-TEST_P(AssemblyTest, documentsCloseThatWerePutIntoEachOtherThroughDifferentAssets) {
+TEST_P(AssemblyTest, DocumentsCloseThatWerePutIntoEachOtherThroughDifferentAssets) {
   std::map<std::string, Document*> documents;
   for (const char* const name : {"part", "box", "sub", "top"}) {
     make(name);
@@ -767,7 +767,7 @@ TEST_P(AssemblyTest, documentsCloseThatWerePutIntoEachOtherThroughDifferentAsset
 
 // Only the history of the assembly has kept the part open. The part closes with the next tasks, unless the user opens
 // it.
-TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
+TEST_P(AssemblyTest, APartStaysWhileItGetsAReferenceToItsFormerAssembly) {
   for (const char* const name : {"part", "top"}) make(name);
   Document* const top = open("top");
   top->addLock(L"window");
@@ -793,7 +793,7 @@ TEST_P(AssemblyTest, aPartStaysWhileItGetsAReferenceToItsFormerAssembly) {
 }
 
 // The part is in use when its last reference goes, so it would close with the next tasks.
-TEST_P(AssemblyTest, aPartStaysForWhoeverOpensItBeforeItsClose) {
+TEST_P(AssemblyTest, APartStaysForWhoeverOpensItBeforeItsClose) {
   for (const char* const name : {"part", "top"}) make(name);
   Document* const top = open("top");
   for (const bool inContext : {false, true}) {
@@ -818,7 +818,7 @@ TEST_P(AssemblyTest, aPartStaysForWhoeverOpensItBeforeItsClose) {
 
 // Each assembly keeps the part open as long as it has a component of the part, or may get one back. Meanwhile the UI
 // thread changes and marks the part, and opens, asks and closes an assembly that shows the workers' assemblies.
-TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
+TEST_P(AssemblyTest, WorkersWhoseAssembliesShareAPartLeaveItOpen) {
   const auto insert = [](const Document* document, const std::string& name, const StrongRef<Node>& body) {
     Segment* const design = document->asset(0u)->segment(SegmentType::eDesign);
     document->transactionMgr()->start(L"Insert");
@@ -864,7 +864,7 @@ TEST_P(AssemblyTest, workersWhoseAssembliesShareAPartLeaveItOpen) {
   part->releaseLock(L"window");
 }
 
-TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
+TEST_P(AssemblyTest, TwoOpenDocumentsCannotReferenceEachOther) {
   make("a");
   make("b");
   make("c", {"b"});
@@ -883,7 +883,7 @@ TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
   CloneManager::get()->clear();
 }
 
-TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
+TEST_P(AssemblyTest, LinksFollowASaveAsOfEitherEnd) {
   make("bolt");
   Document* const bolt = open("bolt");
   Document* const top = create("top");
@@ -904,7 +904,7 @@ TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
 }
 
 // The file of a link without a path is looked for only beside the assembly.
-TEST_P(AssemblyTest, aLinkByNameToAFileElsewhereGetsAPath) {
+TEST_P(AssemblyTest, ALinkByNameToAFileElsewhereGetsAPath) {
   make("bolt");
   make("nut");
   make("top", {"bolt"}, ELinkType::eAssociative, EPathType::eNoPath);
@@ -925,7 +925,7 @@ TEST_P(AssemblyTest, aLinkByNameToAFileElsewhereGetsAPath) {
   EXPECT_EQ(openFiles(), files("*bolt *screw new/top"));
 }
 
-TEST_P(AssemblyTest, anUndoBringsBackAComponentThatAsksForALinkByNameToAPartThatHasMoved) {
+TEST_P(AssemblyTest, AnUndoBringsBackAComponentThatAsksForALinkByNameToAPartThatHasMoved) {
   for (const char* const name : {"pin", "new/top"}) make(name);
   Document *const top = open("new/top"), *const pin = open("pin");
   const DocumentLocker windows(L"test", {top, pin});
@@ -942,7 +942,7 @@ TEST_P(AssemblyTest, anUndoBringsBackAComponentThatAsksForALinkByNameToAPartThat
   save(top);
 }
 
-TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
+TEST_P(AssemblyTest, ACopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
   make("bolt");
   make("nut");
   make("washer");
@@ -961,7 +961,7 @@ TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
 }
 
 // The entity of the top refers to the bolt, which only the sub-assembly references.
-TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
+TEST_P(AssemblyTest, AnIndirectLinkLivesAsLongAsItsReference) {
   make("old/bolt");
   make("old/sub", {"old/bolt"});
   make("old/top", {"old/sub"});
@@ -991,7 +991,7 @@ TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
   DocumentMgr::get()->document(path("new/bolt"))->releaseLock(L"test");
 }
 
-TEST_P(AssemblyTest, savesWithoutAPartKeepWhatRefersFurtherDown) {
+TEST_P(AssemblyTest, SavesWithoutAPartKeepWhatRefersFurtherDown) {
   for (const std::string folder : {"indirect/", "direct/"}) {
     const std::string bolt = folder + "bolt", sub = folder + "sub", away = folder + "away";
     make(bolt);
@@ -1024,7 +1024,7 @@ TEST_P(AssemblyTest, savesWithoutAPartKeepWhatRefersFurtherDown) {
   }
 }
 
-TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
+TEST_P(AssemblyTest, ACopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
   make("bolt");
   make("sub", {"bolt"});
   make("top", {"sub"});
@@ -1044,7 +1044,7 @@ TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
   }
 }
 
-TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
+TEST_P(AssemblyTest, ADerivedPartOpensAtItsFirstUse) {
   make("old/bolt");
   make("old/top", {"old/bolt"}, ELinkType::eDerived);
   std::filesystem::rename(folder() / "old", folder() / "new");
@@ -1057,7 +1057,7 @@ TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
   EXPECT_EQ(openFiles(), "");
 }
 
-TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
+TEST_P(AssemblyTest, ADerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
   make("bolt");
   make("top", {"bolt"}, ELinkType::eDerived);
   make("other", {"bolt"});
@@ -1090,7 +1090,7 @@ TEST_P(AssemblyTest, aDerivedPartThatOthersHaveOpenedStaysOpenForItsUsers) {
   EXPECT_EQ(tree(top), "top(bolt)");
 }
 
-TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
+TEST_P(AssemblyTest, APendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
   const ReferenceSpecificVersionSwitch copies(false);  // copies can't be edited
   Document* bolt = create("bolt");
   root(bolt)->segment()->addRoot(Node::make(root(bolt)->segment()), "thread");
@@ -1138,7 +1138,7 @@ TEST_P(AssemblyTest, aPendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
   bolt->releaseLock(L"window");
 }
 
-TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
+TEST_P(AssemblyTest, AnOpenerReadsAFileOnceAndFailsItemByItem) {
   make("bolt");
   make("nut");
   make("top", {"bolt"});
@@ -1155,7 +1155,7 @@ TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
   for (unsigned i = 0; i < 4; ++i) EXPECT_EQ(opener.documentStatus(i).isError(), i == 2) << i;
 }
 
-TEST_P(AssemblyTest, anIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed) {
+TEST_P(AssemblyTest, AnIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed) {
   make("bolt");
   make("sub", {"bolt"});
   make("top", {"sub"});
@@ -1187,7 +1187,7 @@ TEST_P(AssemblyTest, anIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed)
   }
 }
 
-TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
+TEST_P(AssemblyTest, TheSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
   make("bolt");
   make("top", {"bolt"});
   Document *const top = open("top"), *const bolt = partOf(top);
@@ -1220,7 +1220,7 @@ TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
   EXPECT_TRUE(changes(opened, EChangeType::eDirty) && opened->save(assembly));
 }
 
-TEST_P(AssemblyTest, noSaveReplacesAFileThatTheDocumentReferences) {
+TEST_P(AssemblyTest, NoSaveReplacesAFileThatTheDocumentReferences) {
   make("bolt");
   make("sub", {"bolt"});
   make("top", {"sub"});
@@ -1263,7 +1263,7 @@ TEST_P(AssemblyTest, noSaveReplacesAFileThatTheDocumentReferences) {
   EXPECT_EQ(tree(open("spare")), "spare");
 }
 
-TEST_P(AssemblyTest, aDocumentFromATemplateKeepsItsParts) {
+TEST_P(AssemblyTest, ADocumentFromATemplateKeepsItsParts) {
   make("templates/bolt");
   make("templates/top", {"templates/bolt"});
   Status status;
@@ -1273,7 +1273,7 @@ TEST_P(AssemblyTest, aDocumentFromATemplateKeepsItsParts) {
   EXPECT_EQ(tree(open("top")), "top(bolt)");
 }
 
-TEST_P(AssemblyTest, aPartThatIsReplacedWhileItIsHalfOpenIsReadAsItWas) {
+TEST_P(AssemblyTest, APartThatIsReplacedWhileItIsHalfOpenIsReadAsItWas) {
   make("bolt");
   make("top", {"bolt"});
   std::filesystem::copy_file(file("bolt"), file("screw"));
@@ -1285,7 +1285,7 @@ TEST_P(AssemblyTest, aPartThatIsReplacedWhileItIsHalfOpenIsReadAsItWas) {
   EXPECT_EQ(tree(top), "top(bolt)");
 }
 
-TEST_P(AssemblyTest, linksFollowTheDocumentThatReplacesTheirTarget) {
+TEST_P(AssemblyTest, LinksFollowTheDocumentThatReplacesTheirTarget) {
   make("old");
   make("sub");
   Document *const old = open("old"), *const sub = open("sub");
@@ -1300,7 +1300,7 @@ TEST_P(AssemblyTest, linksFollowTheDocumentThatReplacesTheirTarget) {
   EXPECT_EQ(target, GetParam().copies ? nullptr : successor);
 }
 
-TEST_P(AssemblyTest, aPartThatItsAssemblyReplacesStaysItsPart) {
+TEST_P(AssemblyTest, APartThatItsAssemblyReplacesStaysItsPart) {
   make("bolt");
   make("sub", {"bolt"});
   make("top", {"sub"});
@@ -1308,7 +1308,7 @@ TEST_P(AssemblyTest, aPartThatItsAssemblyReplacesStaysItsPart) {
   EXPECT_EQ(tree(open("top")), "top(sub(bolt))");
 }
 
-TEST_P(AssemblyTest, aCopiedAssetKeepsItsMissingPartWhereALinkToAnotherHasTheName) {
+TEST_P(AssemblyTest, ACopiedAssetKeepsItsMissingPartWhereALinkToAnotherHasTheName) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   rename("screw", L"screw");
@@ -1332,7 +1332,7 @@ TEST_P(AssemblyTest, aCopiedAssetKeepsItsMissingPartWhereALinkToAnotherHasTheNam
   EXPECT_EQ(instance->child()->name(), L"bolt");
 }
 
-TEST_P(AssemblyTest, aPastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
+TEST_P(AssemblyTest, APastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
   make("bolt");
   make("top", {"bolt"}, ELinkType::eAssociative);
   const auto pasteAs = [&](const std::string& name) {
@@ -1375,7 +1375,7 @@ private:
   const std::string m_question;
 };
 
-TEST_P(AssemblyTest, anApplicationThatThrowsLeavesNothingHalfOpen) {
+TEST_P(AssemblyTest, AnApplicationThatThrowsLeavesNothingHalfOpen) {
   makeDiamond("");
   make("other");
   DocumentMgr* const manager = DocumentMgr::get();
@@ -1432,7 +1432,7 @@ private:
   std::function<void()> m_action;  // runs only once
 };
 
-TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
+TEST_P(AssemblyTest, ReceiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
   makeDiamond("");
   DocumentMgr* const manager = DocumentMgr::get();
   Status ignored;
@@ -1459,7 +1459,7 @@ TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
     }
 }
 
-TEST_P(AssemblyTest, receiversMayRemoveTheReferencesThatTheyHearOf) {
+TEST_P(AssemblyTest, ReceiversMayRemoveTheReferencesThatTheyHearOf) {
   make("bolt");
   Document* const bolt = open("bolt");
   const DocumentLocker locker(L"test", {bolt});
@@ -1490,7 +1490,7 @@ TEST_P(AssemblyTest, receiversMayRemoveTheReferencesThatTheyHearOf) {
   }
 }
 
-TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
+TEST_P(AssemblyTest, ARenamedLinkKeepsItsReferences) {
   make("bolt");
   make("top", {"bolt"});
   Status status;
@@ -1502,7 +1502,7 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
   EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
 }
 
-TEST_P(AssemblyTest, anAssetThatComesBackKnowsTheNewNameOfItsLink) {
+TEST_P(AssemblyTest, AnAssetThatComesBackKnowsTheNewNameOfItsLink) {
   make("bolt");
   for (const bool isReopened : {false, true}) {
     make("top");
@@ -1535,7 +1535,7 @@ TEST_P(AssemblyTest, anAssetThatComesBackKnowsTheNewNameOfItsLink) {
   }
 }
 
-TEST_P(AssemblyTest, theFormerNameOfALinkCanBeGivenToOneToACopyOfItsFile) {
+TEST_P(AssemblyTest, TheFormerNameOfALinkCanBeGivenToOneToACopyOfItsFile) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   rename("screw", L"screw");
@@ -1549,7 +1549,7 @@ TEST_P(AssemblyTest, theFormerNameOfALinkCanBeGivenToOneToACopyOfItsFile) {
   EXPECT_EQ(tree(open("top")), "top(bolt screw)");
 }
 
-TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
+TEST_P(AssemblyTest, LinksThatWereLedToEachOthersFilesChangePlaces) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   rename("screw", L"screw");
@@ -1567,7 +1567,7 @@ TEST_P(AssemblyTest, linksThatWereLedToEachOthersFilesChangePlaces) {
   }
 }
 
-TEST_P(AssemblyTest, aLinkThatWasLedElsewhereLeavesItsOpenPartUntilTheNextOpen) {
+TEST_P(AssemblyTest, ALinkThatWasLedElsewhereLeavesItsOpenPartUntilTheNextOpen) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   rename("screw", L"screw");
@@ -1589,7 +1589,7 @@ TEST_P(AssemblyTest, aLinkThatWasLedElsewhereLeavesItsOpenPartUntilTheNextOpen) 
   }
 }
 
-TEST_P(AssemblyTest, aComponentThatAnUndoHasBroughtBackFollowsItsLinkAsLongAsItWaits) {
+TEST_P(AssemblyTest, AComponentThatAnUndoHasBroughtBackFollowsItsLinkAsLongAsItWaits) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   make("other", {"bolt"});
@@ -1621,7 +1621,7 @@ TEST_P(AssemblyTest, aComponentThatAnUndoHasBroughtBackFollowsItsLinkAsLongAsItW
   EXPECT_EQ(LinkUtility::originalPathOf(part->segment()->document()), path("screw"));
 }
 
-TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
+TEST_P(AssemblyTest, AComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   make("top");
@@ -1637,7 +1637,7 @@ TEST_P(AssemblyTest, aComponentOfTheFileThatALinkWasLedToHasItsOwnReference) {
 }
 
 // Another asset uses the link, too. So the link stays where it was led.
-TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
+TEST_P(AssemblyTest, AComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
   make("bolt");
   std::filesystem::copy_file(file("bolt"), file("screw"));
   rename("screw", L"screw");
@@ -1664,7 +1664,7 @@ TEST_P(AssemblyTest, aComponentComesBackAlsoWhenItsLinkWasLedElsewhere) {
 }
 
 // The target of a derived link is opened only at its first use, so nothing but the link names the part.
-TEST_P(AssemblyTest, aDerivedComponentFollowsItsLinkAlsoAfterAnUndo) {
+TEST_P(AssemblyTest, ADerivedComponentFollowsItsLinkAlsoAfterAnUndo) {
   for (const char* const name : {"bolt", "top"}) make(name);
   std::filesystem::copy_file(file("bolt"), file("screw"));
   Document* top = open("top");
@@ -1693,7 +1693,7 @@ TEST_P(AssemblyTest, aDerivedComponentFollowsItsLinkAlsoAfterAnUndo) {
   EXPECT_TRUE(part && LinkUtility::originalPathOf(part->segment()->document()) == path("screw"));
 }
 
-TEST_P(AssemblyTest, whatRefersToADeletedComponentFindsItAgainAfterAnUndo) {
+TEST_P(AssemblyTest, WhatRefersToADeletedComponentFindsItAgainAfterAnUndo) {
   make("bolt");
   make("top");
   Document* const top = open("top");
@@ -1712,7 +1712,7 @@ TEST_P(AssemblyTest, whatRefersToADeletedComponentFindsItAgainAfterAnUndo) {
   EXPECT_TRUE(root(open("top"))->getValue<PassiveRef<Entity>>("mate")->getTarget());
 }
 
-TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
+TEST_P(AssemblyTest, AnUndoBringsBackAReferenceToAMissingPartWithItsLink) {
   for (const EPathType pathType : {EPathType::eRelative, EPathType::eNoPath}) {
     make("bolt");
     make("top", {"bolt"}, ELinkType::eAssociative, pathType);
@@ -1751,7 +1751,7 @@ TEST_P(AssemblyTest, anUndoBringsBackAReferenceToAMissingPartWithItsLink) {
 }
 
 // A save writes a reference as null while the file of the part lacks its target.
-TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
+TEST_P(AssemblyTest, ReferencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
   const ReferenceSpecificVersionSwitch copies(false);  // copies can't be edited
   const auto watcher = [](const Document* document) {
     return StrongRef<EntityTests::Watcher>(root(document, "watcher")).target();
@@ -1808,7 +1808,7 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
 
 // The change of the part marks the assembly. A receiver of that event removes the assembly's last reference to the
 // part.
-TEST_P(AssemblyTest, aPartStaysOpenWhileItsChangeIsTold) {
+TEST_P(AssemblyTest, APartStaysOpenWhileItsChangeIsTold) {
   const ReferenceSpecificVersionSwitch copies(false);
   make("bolt");
   make("top", {"bolt"});
@@ -1829,7 +1829,7 @@ TEST_P(AssemblyTest, aPartStaysOpenWhileItsChangeIsTold) {
   EXPECT_EQ(top->asset(0u)->refdAssets(), 0u);
 }
 
-TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
+TEST_P(AssemblyTest, AnUndoneEditOfAPartIsNoChangeOfIt) {
   make("bolt");
   make("top", {"bolt"});
   Document* const top = open("top");
@@ -1845,7 +1845,7 @@ TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
 }
 
 // Assets that refer to an earlier state of the part have to hear of the change.
-TEST_P(AssemblyTest, noTwoSavedStatesOfAPartPassForOne) {
+TEST_P(AssemblyTest, NoTwoSavedStatesOfAPartPassForOne) {
   make("bolt");
   Document* const bolt = open("bolt");
   Asset* const asset = bolt->asset(0u);
@@ -1869,7 +1869,7 @@ TEST_P(AssemblyTest, noTwoSavedStatesOfAPartPassForOne) {
   }
 }
 
-TEST_P(AssemblyTest, aDeferredReferenceWaitsForItsOwnTarget) {
+TEST_P(AssemblyTest, ADeferredReferenceWaitsForItsOwnTarget) {
   make("bolt");
   make("nut");
   const Document* const bolt = open("bolt");

@@ -46,7 +46,7 @@ protected:
   LinkMgr* links;
 };
 
-TEST_F(LinkMgrTest, aNameBelongsToOneFileUntilItsLastUseGoes) {
+TEST_F(LinkMgrTest, ANameBelongsToOneFileUntilItsLastUseGoes) {
   const auto bolt = link(L"part", "bolt");
   EXPECT_EQ(link(L"part", "_XRef_/bolt"), bolt);
   EXPECT_EQ(link(L"part", "parts/../bolt", /*addUse*/ true, EPathType::eAbsolute), bolt);
@@ -64,14 +64,14 @@ TEST_F(LinkMgrTest, aNameBelongsToOneFileUntilItsLastUseGoes) {
   EXPECT_NE(links->linkInfo(L"kept"), nullptr);  // the link has the uses of both
 }
 
-TEST_F(LinkMgrTest, aWayLeadsToTheOriginalAndNotToItsCopy) {
+TEST_F(LinkMgrTest, AWayLeadsToTheOriginalAndNotToItsCopy) {
   std::wstring way;
   EPathType type = EPathType::eAbsolute;
   EXPECT_TRUE(LinkResolverMgr::get()->getRelativePath(path("top"), path("bolt"), way, type));
   EXPECT_EQ(way, L"bolt.design");
 }
 
-TEST_F(LinkMgrTest, aLinkOutlivesItsTargetAndItsManager) {
+TEST_F(LinkMgrTest, ALinkOutlivesItsTargetAndItsManager) {
   Document* const target = open("bolt");
   const auto bolt = links->createLink(L"part", target, ELinkType::eRequired, EPathType::eAbsolute, false, true);
   links->removeLink(L"part", /*removeAll*/ true);
@@ -82,7 +82,7 @@ TEST_F(LinkMgrTest, aLinkOutlivesItsTargetAndItsManager) {
   EXPECT_EQ(bolt->linkMgr(), nullptr);
 }
 
-TEST_F(LinkMgrTest, storedPathsAreReadAsTheirTypeSays) {
+TEST_F(LinkMgrTest, StoredPathsAreReadAsTheirTypeSays) {
   const ReferenceSpecificVersionSwitch inPlace(false);
   GeneralSearchPathOptionGroup::searchPaths({L"/no/such", (folder() / "parts").wstring()});
   const struct {
@@ -102,7 +102,7 @@ TEST_F(LinkMgrTest, storedPathsAreReadAsTheirTypeSays) {
   GeneralSearchPathOptionGroup::searchPaths({});
 }
 
-TEST_F(LinkMgrTest, aCloudLinkKeepsPathsOfItsOwnCache) {
+TEST_F(LinkMgrTest, ACloudLinkKeepsPathsOfItsOwnCache) {
   const auto cloud = links->createLink(L"part", L"urn:fs.file:vf.Bolt?version=5", L"", ELinkType::eAuxiliary,
                                        /*addUse*/ true, /*persistent*/ true);
   const struct {
@@ -120,7 +120,7 @@ TEST_F(LinkMgrTest, aCloudLinkKeepsPathsOfItsOwnCache) {
   }
 }
 
-TEST_F(LinkMgrTest, repairModeFindsLinksByOtherNames) {
+TEST_F(LinkMgrTest, RepairModeFindsLinksByOtherNames) {
   struct Renames : LinkMgrEventSite {
     void linkNameChanged(LinkMgrEvent* event) override { names += event->newLinkName(); }
     std::wstring names;
@@ -140,7 +140,7 @@ TEST_F(LinkMgrTest, repairModeFindsLinksByOtherNames) {
   LinkMgrEventSource::get()->unsubscribe(&renames);
 }
 
-TEST_F(LinkMgrTest, aSaveOfTheOriginalPutsLinksToItsCopyOutOfDate) {
+TEST_F(LinkMgrTest, ASaveOfTheOriginalPutsLinksToItsCopyOutOfDate) {
   make("sub", {"bolt"});
   use(top, "sub");
   const auto toBolt = onlyLink(onlyLink(top)->toDocument());
@@ -154,7 +154,7 @@ TEST_F(LinkMgrTest, aSaveOfTheOriginalPutsLinksToItsCopyOutOfDate) {
   EXPECT_FALSE(onlyLink(later)->isLatestVersion());  // this link shares the open copy
 }
 
-TEST_F(LinkMgrTest, theTimeStampTellsOfChangesBetweenSessions) {
+TEST_F(LinkMgrTest, TheTimeStampTellsOfChangesBetweenSessions) {
   const auto bolt = link(L"part", "bolt");
   EXPECT_FALSE(bolt->linkedFileModified());
   std::filesystem::last_write_time(file("bolt"),
@@ -167,7 +167,7 @@ TEST_F(LinkMgrTest, theTimeStampTellsOfChangesBetweenSessions) {
   EXPECT_FALSE(loaded->linkedFileModified());
 }
 
-TEST_F(LinkMgrTest, aQuestionWaitsForTheAnswerOfAnotherThread) {
+TEST_F(LinkMgrTest, AQuestionWaitsForTheAnswerOfAnotherThread) {
   const auto bolt = link(L"part", "bolt");
   bolt->isLatestVersionReady(false);
   const std::jthread answer([&] {
@@ -177,7 +177,7 @@ TEST_F(LinkMgrTest, aQuestionWaitsForTheAnswerOfAnotherThread) {
   EXPECT_FALSE(bolt->isLatestVersion());
 }
 
-TEST_F(LinkMgrTest, aQuestionIsWaitedForOnlyOnce) {
+TEST_F(LinkMgrTest, AQuestionIsWaitedForOnlyOnce) {
   VersionAnswers& answers = VersionAnswers::get();
   const auto longest = std::exchange(answers.longestWait, std::chrono::milliseconds(1));
   const std::vector both{link(L"bolt", "bolt"), link(L"nut", "parts/nut")};
@@ -191,7 +191,7 @@ TEST_F(LinkMgrTest, aQuestionIsWaitedForOnlyOnce) {
   EXPECT_FALSE(both.front()->isLatestVersion());
 }
 
-TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
+TEST_F(LinkMgrTest, ALinkThatWaitsFindsItsTargetAmongMany) {
   make("pin");
   const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut"), pin = link(L"pin", "parts/nut");
   Status status;
@@ -205,7 +205,7 @@ TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
 }
 
 // Since the document was opened here, another program has saved it with a link of its own.
-TEST_F(LinkMgrTest, theLinksOfAnotherProgramAreNotOverwritten) {
+TEST_F(LinkMgrTest, TheLinksOfAnotherProgramAreNotOverwritten) {
   save(top);
   std::filesystem::copy_file(file("top"), file("other"));
   Document* const other = open("other");
@@ -219,7 +219,7 @@ TEST_F(LinkMgrTest, theLinksOfAnotherProgramAreNotOverwritten) {
   EXPECT_EQ(onDisk.size(), 1u);
 }
 
-TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
+TEST_F(LinkMgrTest, CloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
   struct Cloud : LinkResolverBase {
     explicit Cloud(const std::wstring& file) : LinkResolverBase(EPathType::eCloudFileItem), m_file(file) {}
     ~Cloud() override = default;
@@ -270,7 +270,7 @@ TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
   EXPECT_EQ(bolt->cloudFileVersion(), 8);
 }
 
-TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
+TEST_F(LinkMgrTest, RedirectionsLeadLinksElsewhere) {
   use(top, "bolt", ELinkType::eRequired, EPathType::eAbsolute);
   links->updateLinkName(onlyLink(top), L"part");
   save(top);
@@ -320,7 +320,7 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
 class LinkFormTest : public LinkMgrTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(, LinkFormTest, testing::Bool());
 
-TEST_P(LinkFormTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
+TEST_P(LinkFormTest, AReferenceDoesNotTakeAnEntityOfAnotherClass) {
   const ReferenceSpecificVersionSwitch inPlace(false);
   const BinaryPersistenceSwitch binary(GetParam());
   std::filesystem::copy_file(file("bolt"), file("former"));
@@ -344,7 +344,7 @@ TEST_P(LinkFormTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
   EXPECT_EQ(alerts.take(), std::vector<std::wstring>{GetParam() ? L"bTargetEntityNull" : L"isTargetEntityNull"});
 }
 
-TEST_F(LinkMgrTest, commands) {
+TEST_F(LinkMgrTest, Commands) {
   use(top, "bolt");
   links->updateLinkName(onlyLink(top), L"bolt");
   save(top);
@@ -389,7 +389,7 @@ TEST_F(LinkMgrTest, commands) {
   EXPECT_EQ(openFiles(), "top");
 }
 
-TEST_F(LinkMgrTest, removingAllLinksLeavesNoReferenceWithoutOne) {
+TEST_F(LinkMgrTest, RemovingAllLinksLeavesNoReferenceWithoutOne) {
   make("sub", {"bolt"});
   use(top, "sub");
   use(top, "parts/nut");
@@ -405,7 +405,7 @@ TEST_F(LinkMgrTest, removingAllLinksLeavesNoReferenceWithoutOne) {
   EXPECT_EQ(open("top")->asset(0u)->refdAssets(), 0u);
 }
 
-TEST(LinkInfoExtensionData, travelsAsText) {
+TEST(LinkInfoExtensionData, TravelsAsText) {
   const LinkInfoExtensionData sent(7, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
   EXPECT_EQ(sent.stringify(), R"({"docId":"7","linkType":3,"pathType":1})");
   EXPECT_EQ(LinkInfoExtensionData(sent.stringify()).targetDocSessionId(), 7u);

@@ -13,7 +13,7 @@
 
 namespace Qv {
 namespace {
-TEST(LinkUtility, originalsOfCopies) {
+TEST(LinkUtility, OriginalsOfCopies) {
   const std::pair<std::wstring, std::wstring> cases[] = {{L"/w/_XRef_/Part.ovx", L"/w/Part.ovx"},
                                                          {L"/w/_XRef_/1/Part_LV3.ovx", L"/w/Part.ovx"},
                                                          {L"/w/_xref_/Context/Part.ovx", L"/w/Part.ovx"},
@@ -26,7 +26,7 @@ TEST(LinkUtility, originalsOfCopies) {
   for (const auto& [copy, original] : cases) EXPECT_EQ(LinkUtility::originalFilePath(copy), original);
 }
 
-TEST(LinkUtility, cloudIdentifiers) {
+TEST(LinkUtility, CloudIdentifiers) {
   const std::string version = LinkUtility::lineageURItoVersionURI("urn:a:dm.lineage:XYZ", 3);
   EXPECT_EQ(version, "urn:a:fs.file:vf.XYZ?version=3");
   EXPECT_EQ(LinkUtility::versionURItoLineageURI(version), "urn:a:dm.lineage:XYZ");
@@ -69,7 +69,7 @@ protected:
   }
 };
 
-TEST_F(XRefCopyTest, isWrittenOnlyWhenTheOriginalHasChanged) {
+TEST_F(XRefCopyTest, IsWrittenOnlyWhenTheOriginalHasChanged) {
   write("part", "one");
   const ino_t first = inodeOf(copyOf("part"));
   EXPECT_EQ(inodeOf(copyOf("part")), first);
@@ -81,7 +81,7 @@ TEST_F(XRefCopyTest, isWrittenOnlyWhenTheOriginalHasChanged) {
   EXPECT_EQ(LinkUtility::originalFilePath(copyOf("part_LV1").wstring()), path("part_LV1"));
 }
 
-TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {
+TEST_F(XRefCopyTest, OfACloudFileIsNamedAfterItsLocalVersion) {
   const CloudFolder cloud;
   Document* const part = CloudFolder::create(assetType(), "part");
   save(part);
@@ -105,7 +105,7 @@ TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {
   DocumentMgr::get()->impl()->closeAll();
 }
 
-TEST_F(XRefCopyTest, takesNoPlaceFromADocumentThatWasSavedThere) {
+TEST_F(XRefCopyTest, TakesNoPlaceFromADocumentThatWasSavedThere) {
   for (const char* const name : {"bolt", "mine"}) make(name);
   std::filesystem::create_directory(folder() / "_XRef_");
   std::filesystem::rename(file("mine"), file("_XRef_/bolt"));
@@ -114,7 +114,7 @@ TEST_F(XRefCopyTest, takesNoPlaceFromADocumentThatWasSavedThere) {
   DocumentMgr::get()->impl()->closeAll();
 }
 
-TEST_F(XRefCopyTest, isNobodysWorkWhenOnlyItsLinksWereEdited) {
+TEST_F(XRefCopyTest, IsNobodysWorkWhenOnlyItsLinksWereEdited) {
   make("bolt");
   make("frame", {"bolt"});
   const std::wstring copy = copyOf("frame").wstring();
@@ -124,7 +124,7 @@ TEST_F(XRefCopyTest, isNobodysWorkWhenOnlyItsLinksWereEdited) {
   EXPECT_FALSE(std::filesystem::exists(file("_XRef_/frame (other version 1)")));
 }
 
-TEST_F(XRefCopyTest, neverWritesThroughASymbolicLink) {
+TEST_F(XRefCopyTest, NeverWritesThroughASymbolicLink) {
   write("own/part", "precious");
   write("first/part", "sent");
   write("second/part", "sent");
@@ -140,7 +140,7 @@ TEST_F(XRefCopyTest, neverWritesThroughASymbolicLink) {
   EXPECT_FALSE(LinkUtility::redirectFileForReference(path("pipe"), copy, L""));
 }
 
-TEST_F(XRefCopyTest, readOnlyOriginalsOfOneNameGetTheirOwn) {
+TEST_F(XRefCopyTest, ReadOnlyOriginalsOfOneNameGetTheirOwn) {
   for (const std::string name : {"a", "b"}) {
     write(name + "/standard", name);
     OS::platformMakeReadOnly(path(name + "/standard"));
@@ -151,7 +151,7 @@ TEST_F(XRefCopyTest, readOnlyOriginalsOfOneNameGetTheirOwn) {
   EXPECT_FALSE(OS::platformIsReadOnly(b.wstring()));
 }
 
-TEST_F(XRefCopyTest, whoseContentIsDamagedIsMadeAgainForTheNextOpen) {
+TEST_F(XRefCopyTest, WhoseContentIsDamagedIsMadeAgainForTheNextOpen) {
   make("bolt");
   make("top", {"bolt"});
   const std::filesystem::path copy = copyOf("bolt");
@@ -175,7 +175,7 @@ TEST_F(XRefCopyTest, whoseContentIsDamagedIsMadeAgainForTheNextOpen) {
   EXPECT_EQ(tree(open("top")), "top(bolt)");
 }
 
-TEST_F(XRefCopyTest, staysWhileItIsOpenAndIsMadeAgainWhenDamaged) {
+TEST_F(XRefCopyTest, StaysWhileItIsOpenAndIsMadeAgainWhenDamaged) {
   make("bolt");
   make("top", {"bolt"});
   Document* const top = open("top");

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 namespace Qv {
-TEST(NameValueMapTest, aValueIsTakenOverUnlessItIsRefused) {
+TEST(NameValueMapTest, AValueIsTakenOverUnlessItIsRefused) {
   MemberMetaType* const whole = IntrinsicMetaType<int>::get();
   MemberMetaType* const real = IntrinsicMetaType<double>::get();
   MemberMetaType* const vector = MemberMetaType::find(UniqueString::find("Vector", true));

@@ -9,7 +9,7 @@
 #include <thread>
 
 namespace Qv {
-TEST(Status, severities) {
+TEST(Status, Severities) {
   Status status;
   EXPECT_TRUE(status.isOk() && !status.isError() && !status.isWarning());
   status.add(StatusCode::makeNote(L"note", "openForReference"));
@@ -29,7 +29,7 @@ TEST(Status, severities) {
   EXPECT_TRUE(target.isOk() && target.topLevelStatusCodes().empty());
 }
 
-TEST(Status, codesMatchByTheirBeginningAndInChildren) {
+TEST(Status, CodesMatchByTheirBeginningAndInChildren) {
   Status status;
   const Exception cause(L"the cause", "Forward compatibility is not supported: 12");
   const std::exception& standard = cause;
@@ -64,12 +64,12 @@ struct StatusAlertsTest : testing::Test {
   }
 };
 
-TEST_F(StatusAlertsTest, nameFunctionsOfAnonymousNamespaces) {
+TEST_F(StatusAlertsTest, NameFunctionsOfAnonymousNamespaces) {
   bugAlertInternal(L"text", "void Qv::(anonymous namespace)::report(int)", "f", 1);
   EXPECT_EQ(alerts.at(0).function, "Qv::(anonymous namespace)::report");
 }
 
-TEST_F(StatusAlertsTest, reportAndGoOn) {
+TEST_F(StatusAlertsTest, ReportAndGoOn) {
   EXPECT_TRUE(check(2));
   EXPECT_TRUE(alerts.empty());
   EXPECT_FALSE(check(1));
@@ -82,7 +82,7 @@ TEST_F(StatusAlertsTest, reportAndGoOn) {
   EXPECT_NE(lines[0].text.find(L"value > 1"), std::wstring::npos);
 }
 
-TEST(AppLog, linesOfAFileCannotBeFaked) {
+TEST(AppLog, LinesOfAFileCannotBeFaked) {
   const boost::filesystem::path path = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path();
   AppLogMgr::file(path);
   std::thread([] {

@@ -33,7 +33,7 @@ struct TestFolder : testing::Test {
   }
 };
 
-TEST(OS, threads) {
+TEST(OS, Threads) {
   EXPECT_TRUE(OS::platformIsUIThread());
   const std::uint32_t own = OS::platformThreadId();
   std::thread([&] {
@@ -49,7 +49,7 @@ TEST(OS, threads) {
   }).join();
 }
 
-TEST(OS, thisProcessIsInTheList) {
+TEST(OS, ThisProcessIsInTheList) {
   const auto processes = OS::getOrvidaProcessses();
   EXPECT_TRUE(std::any_of(processes.begin(), processes.end(),
                           [](const auto& process) { return process.processId == OS::platformProcessId(); }));
@@ -57,7 +57,7 @@ TEST(OS, thisProcessIsInTheList) {
   EXPECT_NO_THROW(OS::getOrvidaProcessses());
 }
 
-TEST_F(TestFolder, readOnlyGoesByTheMode) {
+TEST_F(TestFolder, ReadOnlyGoesByTheMode) {
   const std::wstring file = (folder / L"gr\u00F6\u00DFe.txt").wstring();
   EXPECT_FALSE(OS::platformIsReadOnly(file));
   std::ofstream(ToHString(file)) << "x";
@@ -68,7 +68,7 @@ TEST_F(TestFolder, readOnlyGoesByTheMode) {
   EXPECT_FALSE(OS::platformMakeReadOnly(file + L"missing"));
 }
 
-TEST_F(TestFolder, aFolderIsLockedForAllMachinesThatUseIt) {
+TEST_F(TestFolder, AFolderIsLockedForAllMachinesThatUseIt) {
   for (const bool isShared : {false, true}) {
     std::optional<WindowsShare> share;
     if (isShared) share.emplace();
@@ -80,7 +80,7 @@ TEST_F(TestFolder, aFolderIsLockedForAllMachinesThatUseIt) {
   }
 }
 
-TEST_F(TestFolder, foldersFollowTheUser) {
+TEST_F(TestFolder, FoldersFollowTheUser) {
   EXPECT_EQ(PathInfo::userDataDirectoryLocal(), folder / "velkorn/orvida");
   PathInfo::userFolderId(L"U1");
   EXPECT_EQ(PathInfo::userDataDirectoryLocal(false, false), folder / "velkorn/orvida/U1");
@@ -108,7 +108,7 @@ TEST_F(TestFolder, foldersFollowTheUser) {
   ::setenv("HOME", home.c_str(), 1);
 }
 
-TEST(PathInfo, relativeAndFullPaths) {
+TEST(PathInfo, RelativeAndFullPaths) {
   const std::string from = "/work/designs/main.ovx";
   const struct {
     const char *relative, *full;
@@ -137,7 +137,7 @@ TEST(PathInfo, relativeAndFullPaths) {
   EXPECT_EQ(result, "/work/parts/a.ovx");
 }
 
-TEST(PathInfo, comparisons) {
+TEST(PathInfo, Comparisons) {
   EXPECT_TRUE(PathInfo::twoPathsEqual("/a/./b//c/", "/a/x/../b/c"));
   EXPECT_FALSE(PathInfo::twoPathsEqual("/a/B", "/a/b"));
   EXPECT_TRUE(PathInfo::subDirectoryOf("/a/b/", "/a/b/c/d"));
@@ -146,12 +146,12 @@ TEST(PathInfo, comparisons) {
   EXPECT_FALSE(PathInfo::subDirectoryOf("", "/a/b"));
 }
 
-TEST(PathInfo, widePathsAreUtf8AndNeverThrow) {
+TEST(PathInfo, WidePathsAreUtf8AndNeverThrow) {
   EXPECT_EQ(fs::path(L"\u00F6/\U0001F527").string(), "\xC3\xB6/\xF0\x9F\x94\xA7");
   EXPECT_EQ(fs::path("\xC3\xB6/\xFF/\xE2\x82").wstring(), L"\u00F6/\uFFFD/\uFFFD");
 }
 
-TEST(Time, iso8601) {
+TEST(Time, Iso8601) {
   const struct {
     const char* text;
     std::int64_t seconds;
@@ -170,7 +170,7 @@ TEST(Time, iso8601) {
   EXPECT_GT(Iso8601DateTime::diffTime("NOW", "2024-01-01T00:00:00Z"), 0);
 }
 
-TEST(Time, localTimesFollowTheZone) {
+TEST(Time, LocalTimesFollowTheZone) {
   const std::string before = OS::platformGetEnvironmentVariable("TZ");
   ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
   EXPECT_EQ(Iso8601DateTime::localTimeToUTCString("2024-01-01T00:30:00"), "2023-12-31T23:30:00Z");
@@ -179,13 +179,13 @@ TEST(Time, localTimesFollowTheZone) {
   EXPECT_EQ(Iso8601DateTime::localTimeToUTCString(""), "");
 }
 
-TEST(Time, clocksAddUpByName) {
+TEST(Time, ClocksAddUpByName) {
   const UniqueString* name = UniqueString::find("Test::clock", true);
   for (int i = 0; i < 3; ++i) const Clock clock(name);
   EXPECT_NE(Clock::report().find(L"Test::clock: 3, "), std::wstring::npos);
 }
 
-TEST(Analytics, reportsFieldsInOrder) {
+TEST(Analytics, ReportsFieldsInOrder) {
   std::wstring text;
   Analytics::receiver([&](const std::wstring& name, const Analytics::Fields& fields) {
     text = name;
@@ -201,7 +201,7 @@ TEST(Analytics, reportsFieldsInOrder) {
   EXPECT_EQ(text, L"AutoSave A=a B=b key=first");
 }
 
-TEST(SoftwareVersion, packedForms) {
+TEST(SoftwareVersion, PackedForms) {
   using namespace SoftwareVersion;
   EXPECT_EQ(versionInfo("2.0.5278").versionNumber(), 0x00020000'0000149E);
   EXPECT_EQ(versionString(0x00020000'0000149E), "2.0.5278");
@@ -214,7 +214,7 @@ TEST(SoftwareVersion, packedForms) {
   EXPECT_GT(current, versionInfo("2.0.5357").versionNumber());  // links saved by 2.0.5278 to 2.0.5357 get repaired
 }
 
-TEST(ReplaceableService, replacesAndRestores) {
+TEST(ReplaceableService, ReplacesAndRestores) {
   struct Mine : OldNotificationCenter {
   } mine;
   OldNotificationCenter* const builtIn = OldNotificationCenter::get();
@@ -224,7 +224,7 @@ TEST(ReplaceableService, replacesAndRestores) {
   EXPECT_EQ(OldNotificationCenter::get(), builtIn);
 }
 
-TEST(Services, activeEdition) {
+TEST(Services, ActiveEdition) {
   using namespace Services;
   struct Edition : ApplicationEditionService {
     std::string productName() const override { return "Test"; }

@@ -12,7 +12,7 @@
 #include <thread>
 
 namespace Qv {
-TEST(Text, convertsAndMendsWhatIsMalformed) {
+TEST(Text, ConvertsAndMendsWhatIsMalformed) {
   const struct {
     std::string narrow;
     std::wstring wide;
@@ -34,14 +34,14 @@ TEST(Text, convertsAndMendsWhatIsMalformed) {
   EXPECT_EQ(ToHString({L'a', wchar_t(0xD800), wchar_t(0x7FFFFFFF)}), "a\xEF\xBF\xBD\xEF\xBF\xBD");
 }
 
-TEST(Text, utf16KeepsPairsAndLoneSurrogates) {
+TEST(Text, Utf16KeepsPairsAndLoneSurrogates) {
   const std::wstring wide = {L'A', wchar_t(0x1F527), wchar_t(0xDC00), wchar_t(0xD83D)};
   const std::u16string narrow = {u'A', 0xD83D, 0xDD27, 0xDC00, 0xD83D};
   EXPECT_EQ(toUtf16(wide), narrow);
   EXPECT_EQ(fromUtf16(narrow), wide);
 }
 
-TEST(Text, formatNeverThrows) {
+TEST(Text, FormatNeverThrows) {
   EXPECT_EQ(formatText(L"%2% of %1%: %1%", "\xC3\xB6", L"\u00DF"), L"\u00DF of \u00F6: \u00F6");
   EXPECT_EQ(formatText("%1% %2% %3% %4% %5%", true, -3, 4294967295u, 0.1234567, 'c'), "1 -3 4294967295 0.123457 c");
   EXPECT_EQ(formatText(L"%1%, %2%.", 1), L"1, .");
@@ -50,7 +50,7 @@ TEST(Text, formatNeverThrows) {
   EXPECT_EQ(formatText("100 % wrong %, 5%% %x% %1 %99999999999999999999% %1%", 1), "100 % wrong %, 5% %x% %1  1");
 }
 
-TEST(Text, toUnsigned) {
+TEST(Text, ToUnsigned) {
   const struct {
     const char* text;
     unsigned value;
@@ -60,7 +60,7 @@ TEST(Text, toUnsigned) {
     EXPECT_THROW(Utility::toUnsigned(text), boost::bad_lexical_cast) << text;
 }
 
-TEST(Text, essentiallyEqual) {
+TEST(Text, EssentiallyEqual) {
   const double infinity = std::numeric_limits<double>::infinity();
   const struct {
     double a, b;
@@ -76,14 +76,14 @@ TEST(Text, essentiallyEqual) {
   for (const auto& [a, b, equal] : cases) EXPECT_EQ(Utility::essentiallyEqual(a, b), equal) << a << ' ' << b;
 }
 
-TEST(Strings, differences) {
+TEST(Strings, Differences) {
   EXPECT_EQ(Strings::differences(L"a\nb", L"a\nb"), L"");
   EXPECT_EQ(Strings::differences(L"a\r\nb\r\nc", L"a\r\nX\r\nY\r\nc"), L"- b\r\n+ X\r\n+ Y\r\n");
   EXPECT_EQ(Strings::differences(L"a\na", L"a"), L"- a\r\n");
   EXPECT_NE(Strings::differences(L"a", L"a\n"), L"");
 }
 
-TEST(StringTable, addedTextReplacesTheDefault) {
+TEST(StringTable, AddedTextReplacesTheDefault) {
   EXPECT_EQ(StringTable::getLocalizedString("Test", "size",
                                             "Gr\xC3\xB6\xC3\x9F"
                                             "e"),
@@ -93,7 +93,7 @@ TEST(StringTable, addedTextReplacesTheDefault) {
   EXPECT_EQ(StringTable::getLocalizedString("Other", "size", "size"), L"size");
 }
 
-TEST(UniqueString, oneObjectForEachTextOnAllThreads) {
+TEST(UniqueString, OneObjectForEachTextOnAllThreads) {
   EXPECT_EQ(UniqueString::find("unique string test: unknown", false), nullptr);
   constexpr int kTexts = 10000;
   std::vector<std::vector<UniqueString*>> found(4, std::vector<UniqueString*>(kTexts));
@@ -112,7 +112,7 @@ TEST(UniqueString, oneObjectForEachTextOnAllThreads) {
   EXPECT_EQ(UniqueString::find("unique string test 17", false), found[0][17]);
 }
 
-TEST(Uuid, texts) {
+TEST(Uuid, Texts) {
   const std::string text = "0123abcd-4567-89ef-0123-456789abcdef";
   EXPECT_EQ(HStringfromUuid(fromString(text)), text);
   EXPECT_EQ(fromUuid(fromString(L"0123ABCD-4567-89EF-0123-456789ABCDEF")), ToIString(text));
@@ -128,7 +128,7 @@ TEST(Uuid, texts) {
   }
 }
 
-TEST(Uuid, generators) {
+TEST(Uuid, Generators) {
   std::set<boost::uuids::uuid> made;
   for (int i = 0; i < 1000; ++i) made.insert(UuidGenerator::generateRandomUuid());
   EXPECT_EQ(made.size(), 1000);

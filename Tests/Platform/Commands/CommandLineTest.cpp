@@ -15,7 +15,7 @@ std::string split(const std::wstring& line) {
   return ToHString(text);
 }
 
-TEST(CommandLine, splits) {
+TEST(CommandLine, Splits) {
   const struct {
     std::wstring line;
     std::string expected;
@@ -36,7 +36,7 @@ TEST(CommandLine, splits) {
   for (const auto& [line, expected] : cases) EXPECT_EQ(split(line), expected) << ToHString(line);
 }
 
-TEST(CommandLine, quotedTextIsOneParameter) {
+TEST(CommandLine, QuotedTextIsOneParameter) {
   for (const std::wstring text :
        {L"", L"plain", L"two words", L"/tmp", L"/tmp/a b.ovx", L"say \"hi\"", L"\"a\" \"b\"", L"back\\slash \\",
         L"{\"a\": 1", L"[Active]", L"tab\there", L"\"", L"\x4E2D\x6587 \x1F600"}) {
@@ -48,7 +48,7 @@ TEST(CommandLine, quotedTextIsOneParameter) {
   }
 }
 
-TEST(CommandLine, groupsComeApartAgain) {
+TEST(CommandLine, GroupsComeApartAgain) {
   const std::vector<std::wstring> items{L"12", L"", L"100% (a;b) \"c\" /d\\ \x00E9\x4E2D", L"Manager"};
   const std::wstring group = Strings::groupStrings(items);
   EXPECT_EQ(split(group), '<' + ToHString(group) + '>');

@@ -81,7 +81,7 @@ struct Scripting : testing::Test {
   static void TearDownTestSuite() { PythonManager::get()->stop(); }
 };
 
-TEST_F(Scripting, argumentsBecomeParameters) {
+TEST_F(Scripting, ArgumentsBecomeParameters) {
   const std::string failure = runScript(R"py(
 import sys, vkn_server
 from vkn_echo import *
@@ -132,7 +132,7 @@ for i, (call, expected) in enumerate(cases):
   EXPECT_EQ(failure, "");
 }
 
-TEST_F(Scripting, endOfAScript) {
+TEST_F(Scripting, EndOfAScript) {
   const struct {
     std::string script, message;
   } cases[] = {
@@ -152,7 +152,7 @@ TEST_F(Scripting, endOfAScript) {
   EXPECT_FALSE(PythonManager::runningPython());
 }
 
-TEST_F(Scripting, jsonBothWays) {
+TEST_F(Scripting, JsonBothWays) {
   const Acquire_Python_GLI_Wrapper lock;
   const Acquire_Python_GLI_Wrapper again;
   auto* types = PythonTypes::get();

@@ -22,7 +22,7 @@ std::string run(const std::wstring& line) {
   return std::to_string(result.code) + ' ' + ToHString(result.message);
 }
 
-TEST(TextCommand, failuresBecomeResults) {
+TEST(TextCommand, FailuresBecomeResults) {
   TestCommand number(L"Number", [](auto& parameters) {
     return TextCommandResult{0, std::to_wstring(parameters.parameterAsInt(0) + 1)};
   });
@@ -45,7 +45,7 @@ TEST(TextCommand, failuresBecomeResults) {
   std::thread([] { EXPECT_EQ(run(L"Sample.Number 1"), "1 Sample.Number can only run on the main thread."); }).join();
 }
 
-TEST(TextCommand, knowsThatCommandsRun) {
+TEST(TextCommand, KnowsThatCommandsRun) {
   TestCommand inner(L"Inner", [](auto&) { return TextCommandResult{}; });
   TestCommand outer(L"Outer", [](auto&) {
     run(L"Sample.Inner");
@@ -55,7 +55,7 @@ TEST(TextCommand, knowsThatCommandsRun) {
   EXPECT_FALSE(TextCommandMgr::runningTextCmds());
 }
 
-TEST(TextCommand, firstOfANameStays) {
+TEST(TextCommand, FirstOfANameStays) {
   int alerts = 0;
   auto before = setBugAlertReceiver([&alerts](const BugAlert&) { ++alerts; });
   TestCommand first(L"Twice", [](auto&) { return TextCommandResult{0, L"first"}; });

@@ -20,7 +20,7 @@ public:
   void (*const m_body)();
 };
 
-TEST(UnitTest, failuresAreCollected) {
+TEST(UnitTest, FailuresAreCollected) {
   SampleTest test([] {
     UnitTest::Assert(Qv::Test::TestMgr::testing(), "testing()", "Tests/Sample", 1);
     UnitTest::Assert(false, "1 == 2", "Tests/Sample", 2);
@@ -35,7 +35,7 @@ TEST(UnitTest, failuresAreCollected) {
   EXPECT_FALSE(manager->runningTests());
 }
 
-TEST(TestFiles, scratchFilesStayInTheirFolder) {
+TEST(TestFiles, ScratchFilesStayInTheirFolder) {
   const TemporaryFile folder(L"tests");
   UnitTestMgr::get()->filesFolder(folder);
   const fs::path scratch = fs::path(folder.toString()) / "scratch";
@@ -57,7 +57,7 @@ TEST(TestFiles, scratchFilesStayInTheirFolder) {
   UnitTestMgr::get()->filesFolder(L"");
 }
 
-TEST(TestFiles, missingSamplesAreMade) {
+TEST(TestFiles, MissingSamplesAreMade) {
   const TemporaryFile folder(L".tests");
   UnitTestMgr::get()->filesFolder(folder);
   int made = 0;
@@ -89,7 +89,7 @@ public:
   }
 };
 
-TEST(TestValidator, comparesWithTheBaseline) {
+TEST(TestValidator, ComparesWithTheBaseline) {
   using Qv::Test::Validation::ValidationDef;
   const ValidationDef definition(
       "Sample", "Core", "A sample.",

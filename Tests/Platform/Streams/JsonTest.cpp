@@ -7,7 +7,7 @@
 #include <random>
 
 namespace Qv {
-TEST(Json, buildsInTheOrderWritten) {
+TEST(Json, BuildsInTheOrderWritten) {
   JSONNode node;
   node["z"] = true;
   node["a"] = -3;
@@ -38,13 +38,13 @@ TEST(Json, buildsInTheOrderWritten) {
   EXPECT_TRUE(read == node);  // the members have another order
 }
 
-TEST(Json, numbersAtTheirLimits) {
+TEST(Json, NumbersAtTheirLimits) {
   const char* const numbers = "[0e99,-0.0000000000000000000000000000000000000000,1e-400,18446744073709551615,1.7e308]";
   EXPECT_EQ(JSONNode(numbers).stringify(false), "[0.0,-0.0,0.0,18446744073709551615,1.7e308]");
   for (const char* tooLarge : {"1e400", "1.8e308", "-18e307"}) EXPECT_FALSE(JSONNode(tooLarge).isValid()) << tooLarge;
 }
 
-TEST(Json, typedReads) {
+TEST(Json, TypedReads) {
   const JSONNode node(
       R"({"t":true,"i":-7,"whole":1e3,"half":0.5,"large":3000000000,"larger":1e19,"huge":1e30,"s":"1","n":null})");
   const struct {
@@ -76,7 +76,7 @@ TEST(Json, typedReads) {
   EXPECT_TRUE(node["n"].isValid() && !node["missing"].isValid());
 }
 
-TEST(Json, referencesFollowTheirValue) {
+TEST(Json, ReferencesFollowTheirValue) {
   JSONNode node(R"({"a":{"x":1}})");
   const JSONRef x = node["a"]["x"];
   for (int i = 0; i < 100; ++i) node[std::to_string(i)] = i;  // moves the members
@@ -88,7 +88,7 @@ TEST(Json, referencesFollowTheirValue) {
   EXPECT_FALSE(x.isValid());
 }
 
-TEST(Json, arraysMergesAndLetterCase) {
+TEST(Json, ArraysMergesAndLetterCase) {
   JSONNode list;  // "{}"
   list.push_back("a");
   EXPECT_EQ(list.stringify(false), "[\"a\"]");
@@ -99,7 +99,7 @@ TEST(Json, arraysMergesAndLetterCase) {
   EXPECT_FALSE(node.memberNoCase("e").isValid());
 }
 
-TEST(Json, comparesMembersInAnyOrder) {
+TEST(Json, ComparesMembersInAnyOrder) {
   const std::string node = R"({"a":1,"b":[{"c":2,"d":{}}],"e":"x"})";
   const std::pair<const char*, bool> others[] = {
       {R"({"e":"x","b":[{"d":{},"c":2.0}],"a":1})", true},  {R"({"a":1,"e":"x","b":[{"c":2,"d":{}}]})", true},
@@ -111,7 +111,7 @@ TEST(Json, comparesMembersInAnyOrder) {
   EXPECT_TRUE(JSONNode(R"({"a":1,"a":2,"b":3})") == JSONNode(R"({"b":3,"a":1,"a":2})"));
 }
 
-TEST(Json, oddNamesAndTexts) {
+TEST(Json, OddNamesAndTexts) {
   JSONNode node(R"({"a":1,"b":2,"a":3})");
   EXPECT_TRUE(node.remove("a"));
   node["x\xFF"] = 4;
@@ -130,7 +130,7 @@ TEST(Json, oddNamesAndTexts) {
 }
 
 // Large objects have an index, which follows each change.
-TEST(Json, largeObjectsAreSearchedLikeSmallOnes) {
+TEST(Json, LargeObjectsAreSearchedLikeSmallOnes) {
   std::string text = R"({"twice":1)";
   for (int i = 0; i < 100; ++i) text += ",\"" + std::to_string(i) + "\":[{}]";
   JSONNode node(text + R"(,"twice":2,"last":3})");
@@ -165,7 +165,7 @@ TEST(Json, largeObjectsAreSearchedLikeSmallOnes) {
   EXPECT_GT(model.size(), 100u);
 }
 
-TEST(Json, halfCharactersAreMendedWhenTheyAreRead) {
+TEST(Json, HalfCharactersAreMendedWhenTheyAreRead) {
   JSONNode node;
   node["read"] = JSONNode(R"({"caf\udce9":["\udce9", "\ud83d\ude00"]})");
   const std::string text = node.stringify(false);
@@ -173,7 +173,7 @@ TEST(Json, halfCharactersAreMendedWhenTheyAreRead) {
   EXPECT_EQ(node["read"][0u][1].asHString(), "\U0001F600");
 }
 
-TEST(Json, refusesWhatIsNoJson) {
+TEST(Json, RefusesWhatIsNoJson) {
   const std::string deep(201, '['), end(201, ']'), text(1000, '[');
   for (const std::string& wrong : {std::string(), std::string("{"), std::string("{} x"), std::string("{'a':1}"),
                                    std::string("\"\xFF\""), deep + end, std::string(1000000, '[')}) {

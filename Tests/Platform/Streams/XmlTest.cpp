@@ -26,7 +26,7 @@ struct Xml : testing::Test {
   }
 };
 
-TEST_F(Xml, typedAttributesComeBack) {
+TEST_F(Xml, TypedAttributesComeBack) {
   const boost::uuids::uuid uuid = UuidGenerator::generateRandomUuid();
   const double infinity = std::numeric_limits<double>::infinity(), tenth = 0.1 + 0.2;
   root[L"bool"] = true;
@@ -65,7 +65,7 @@ TEST_F(Xml, typedAttributesComeBack) {
   EXPECT_THROW(read[L"char"].asBool(), Exception);
 }
 
-TEST_F(Xml, textsComeBackUnchanged) {
+TEST_F(Xml, TextsComeBackUnchanged) {
   const std::wstring texts[] = {L"plain", L"  ", L"\r\n", L" a\rb\nc ", L"<&>\"]]>\u00F6\x02", L""};
   for (const std::wstring& text : texts) root.pushBack(document.createNode(L"Text", text));
   XMLNode node = reread().child(0);
@@ -77,7 +77,7 @@ TEST_F(Xml, textsComeBackUnchanged) {
 }
 
 // Bytes that XML can't hold are written in a way that any XML parser reads.
-TEST_F(Xml, anyBytesComeBack) {
+TEST_F(Xml, AnyBytesComeBack) {
   std::string all;
   for (int byte = 0; byte < 256; ++byte) all += static_cast<char>(byte);
   const std::string texts[] = {
@@ -98,7 +98,7 @@ TEST_F(Xml, anyBytesComeBack) {
   }
 }
 
-TEST_F(Xml, manyAttributesInAnyOrder) {
+TEST_F(Xml, ManyAttributesInAnyOrder) {
   constexpr int kMany = 50000;
   for (int i = 0; i < kMany; ++i) root.appendAttribute("M" + std::to_string(i), std::to_string(i));
   XMLAttributeIndex attributes(reread());
@@ -111,7 +111,7 @@ TEST_F(Xml, manyAttributesInAnyOrder) {
       ASSERT_TRUE(attributes.find("M" + std::to_string(i), value) && value == std::to_string(i)) << i;
 }
 
-TEST_F(Xml, elementsMoveAndKeepTheirHandles) {
+TEST_F(Xml, ElementsMoveAndKeepTheirHandles) {
   XMLNode a = document.createNode(L"A"), b = document.createNode(L"B"), c = document.createNode(L"C");
   EXPECT_FALSE(a.nextSibling().exists());
   for (const XMLNode& node : {a, b, c}) root.pushBack(node);
@@ -132,7 +132,7 @@ TEST_F(Xml, elementsMoveAndKeepTheirHandles) {
   EXPECT_TRUE(root.exists() && root.lastChild().key() == L"A");
 }
 
-TEST_F(Xml, anyTextAsName) {
+TEST_F(Xml, AnyTextAsName) {
   const struct {
     const wchar_t *text, *name;
   } cases[] = {{L"Gr\u00F6\u00DFe-1.x", L"Gr\u00F6\u00DFe-1.x"},
@@ -167,7 +167,7 @@ struct XmlFile : Xml {
   }
 };
 
-TEST_F(XmlFile, savesWholeOrNotAtAll) {
+TEST_F(XmlFile, SavesWholeOrNotAtAll) {
   EXPECT_TRUE(document.save(file.wstring(), status));
   ::chmod(file.c_str(), 0640);
   std::ifstream open(file.c_str());
@@ -192,7 +192,7 @@ TEST_F(XmlFile, savesWholeOrNotAtAll) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // nothing is left over
 }
 
-TEST_F(XmlFile, refusesDamagedFiles) {
+TEST_F(XmlFile, RefusesDamagedFiles) {
   for (const char* text : {"", "<Root", "<Root></Rot>", "<Root a=1/>", "no XML"}) {
     std::ofstream(file.c_str()) << text;
     Status damaged;
@@ -203,7 +203,7 @@ TEST_F(XmlFile, refusesDamagedFiles) {
   EXPECT_FALSE(document.load(folder.wstring(), status));
 }
 
-TEST_F(XmlFile, copiesAsideAndAppends) {
+TEST_F(XmlFile, CopiesAsideAndAppends) {
   std::ofstream(file.c_str()) << "new";
   ::chmod(file.c_str(), 0600);
   const fs::path copy = folder / "copy";
