@@ -12,9 +12,9 @@
 namespace Qv {
 class Asset;
 
-// An edit of one or more assets, to be run by the RequestProcessor. A save writes only marked assets, and a change of
-// entities doesn't mark any. So the request has entries that tell which assets are marked afterwards, and how. A
-// request can be run several times, and is disposed of with destroy().
+// An edit of one or more assets, to be run by the RequestProcessor. A save writes only marked assets. So the request
+// has entries that tell which assets are marked afterwards, and how. Other assets of these documents that it changes
+// are smudged. A request can be run several times, and is disposed of with destroy().
 class Request : public Object {
 public:
   Request(const Request&) = delete;

@@ -1,8 +1,10 @@
 #include "DataModel/Request/RequestProcessor.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Request/Request.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -76,14 +78,32 @@ void mergeOutcome(Status& outcome, Status& status) {
   if (IConfigMemberUtil::get()->isGenerationCancellationStatus(status) || isHandled) status.reported(true);
 }
 
-// Marks the assets that the request has changed. Nothing records the changes of an asset that is not transacting, so it
-// always counts as changed.
-void markChangedAssets(const Request& request) {
+bool hasEntry(const Request& request, const Asset* asset) {
+  for (unsigned int i = 0; i < request.assets(); ++i)
+    if (request.assetAt(i) == asset) return true;
+  return false;
+}
+
+// Marks the assets that have changed since the request began and got its number. Nothing records the changes of an
+// asset that is not transacting, so it always counts as changed. Assets without an entry are smudged when they have no
+// mark yet, since the next save would leave their changes out.
+void markChangedAssets(const Request& request, std::uint64_t number) {
   for (unsigned int i = 0; i < request.assets(); ++i) {
     Asset* const asset = request.openAssetAt(i);
     if (!asset || request.changeType(i) == EChangeType::eClean) continue;
     if (!asset->isTransacting() || asset->transactionMgr()->isChanged())
       asset->markChange(request.changeType(i), /*newRevision*/ true);
+  }
+  const Document* last = nullptr;
+  for (unsigned int i = 0; i < request.assets(); ++i) {
+    const Asset* const asset = request.openAssetAt(i);
+    if (!asset || request.changeType(i) == EChangeType::eClean || asset->document() == last) continue;
+    last = asset->document();
+    if (last->changeType() == EChangeType::eClean || !last->impl()->lacksMarksSince(number)) continue;
+    last->impl()->forEachAsset([&](Asset* other) {
+      if (other->impl()->lacksMarkSince(number) && !hasEntry(request, other))
+        request.smudgesAt(i) ? other->markSmudge() : other->markHardSmudge();
+    });
   }
 }
 }
@@ -103,6 +123,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   if (!isEditPermitted(*request, preview, status)) return;
 
   request->isPreview(preview);
+  const std::uint64_t number = DocumentImpl::beginRequest();
   Status outcome;
   if (!runSteps(*request, outcome)) {
     status.addError(requestText("processChangeRequestInvalidRequestAfterExecute", "Invalid request"));
@@ -110,7 +131,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   }
   mergeOutcome(outcome, status);
   if (!status.isError()) runFollowUps(*request, preview, status);
-  if (!preview && !outcome.isError()) markChangedAssets(*request);
+  if (!preview && !outcome.isError()) markChangedAssets(*request, number);
   operation.finishedNormally(!request->exceptionThrown());
 }
 

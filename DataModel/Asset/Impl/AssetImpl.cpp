@@ -206,6 +206,7 @@ void AssetImpl::markNeedsAutoSave() {
 
 void AssetImpl::noteUnmarkedChange() {
   if (!m_bFullyInitialized) return;  // loading doesn't count as a change
+  if (m_changeType == EChangeType::eClean) m_pDocument->impl()->noteUnmarkedChange(m_unmarkedIn);
   if (m_changeType != EChangeType::eClean || m_bPendingSave || m_pDocument->impl()->backupMarks().hasBackupBegun())
     markNeedsAutoSave();
 }

@@ -93,6 +93,10 @@ public:
   // Called for each change of the asset's entities or blobs. The application marks the asset later or not at all. The
   // asset needs a backup when a save would write the change, or when the last backup may now be out of date.
   void noteUnmarkedChange();
+  // Whether the asset is clean though it has changed since the request with this number began.
+  bool lacksMarkSince(std::uint64_t request) const {
+    return m_changeType == EChangeType::eClean && m_unmarkedIn >= request;
+  }
   bool isAutoSaving() const;
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
@@ -325,6 +329,7 @@ private:
   std::atomic<int> m_nLockCount = 0;                            // any thread may ask DocumentMgr for this and m_state
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
+  std::atomic<std::uint64_t> m_unmarkedIn = 0;  // see DocumentImpl::noteUnmarkedChange
   std::atomic<EState> m_state = EState::ePresent;
   bool m_bOnDisk = false;
   const bool m_bSilent;

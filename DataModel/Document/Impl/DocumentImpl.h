@@ -159,6 +159,14 @@ public:
   // transaction has lost its records.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
+  // Each request gets a number. When a clean asset is changed, the asset and the document note the last number. So a
+  // request can find the assets that it has changed and that still lack a mark.
+  static std::uint64_t beginRequest() { return ++s_requests; }
+  void noteUnmarkedChange(std::atomic<std::uint64_t>& ofAsset) {
+    const std::uint64_t request = s_requests;
+    if (ofAsset != request) ofAsset = m_unmarkedIn = request;
+  }
+  bool lacksMarksSince(std::uint64_t request) const { return m_unmarkedIn >= request; }
   void markUpdatedFromOlderVersion();    // marks the document as smudged, without events
   bool updatedFromOlderVersion();        // also true while an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters, any thread may ask this
@@ -503,6 +511,8 @@ private:
   std::string m_geLibVersion;
   unsigned m_nSessionWideID;
   BackupMarks m_backupMarks;
+  static inline std::atomic<std::uint64_t> s_requests = 0;
+  std::atomic<std::uint64_t> m_unmarkedIn = 0;
   DocumentUse m_use{m_pDocument};
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;

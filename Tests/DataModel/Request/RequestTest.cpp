@@ -96,29 +96,54 @@ TEST_F(RequestTest, TheCommandSaysWhereItWillFail) {
 
 TEST_F(RequestTest, WhatIsMarked) {
   using enum EChangeType;
+  Asset* const unnamed = createAsset(document, L"Unnamed");
+  Shape* const other =
+      Shape::add(unnamed->segment(SegmentType::eDesign), nullptr, L"other", Shape::eGroup, {0, 0, 0, 0});
   const struct {
     const char* name;
     EChangeType before, entry;
     bool changes, preview, isTransacting;
-    EChangeType after;
-  } cases[] = {{"an edit", eClean, eDirty, true, false, true, eDirty},
-               {"a smudge", eClean, eSmudge, true, false, true, eSmudge},
-               {"no change", eSmudge, eDirty, false, false, true, eSmudge},
-               {"a preview", eClean, eDirty, true, true, true, eClean},
-               {"unsaved work stays dirty", eDirty, eClean, true, false, true, eDirty},
-               {"nothing is recorded", eClean, eDirty, true, false, false, eDirty}};
+    EChangeType after, unnamed;
+  } cases[] = {{"an edit", eClean, eDirty, true, false, true, eDirty, eSmudge},
+               {"a smudge", eClean, eSmudge, true, false, true, eSmudge, eSmudge},
+               {"no change", eSmudge, eDirty, false, false, true, eSmudge, eClean},
+               {"a preview", eClean, eDirty, true, true, true, eClean, eClean},
+               {"unsaved work stays dirty", eDirty, eClean, true, false, true, eDirty, eClean},
+               {"nothing is recorded", eClean, eDirty, true, false, false, eDirty, eSmudge}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     if (!c.isTransacting) asset->stopTransacting();
     asset->clearChange();
+    unnamed->clearChange();
     asset->markChange(c.before, /*newRevision*/ false);
     const CurrentChangeBehavior behavior(c.entry);
-    const RequestPtr request = GenericRequest::make(
-        asset, c.changes ? renameTo(L"new") : [](Status&) {});
+    const RequestPtr request = GenericRequest::make(asset, [&](Status&) {
+      for (Shape* const changed : {shape, other})
+        if (c.changes) changed->rename(L"new");
+    });
     request->addAsset(nullptr);
     EXPECT_EQ(process(request.get(), c.preview), "");
     EXPECT_EQ(asset->changeType(), c.after);
+    EXPECT_EQ(unnamed->changeType(), c.unnamed);
   }
+}
+
+TEST_F(RequestTest, EachSaveHoldsTheChangesOfAssetsWithoutAnEntry) {
+  Segment* const unnamed = createAsset(document, L"Unnamed")->segment(SegmentType::eDesign);
+  Shape* const other = Shape::add(unnamed, nullptr, L"other", Shape::eGroup, {0, 0, 0, 0});
+  TransactionUtil::Transactor transaction(asset, "Edits");
+  for (const wchar_t* const name : {L"first", L"second"}) {
+    Status status;
+    const RequestPtr request = GenericRequest::make(asset, [&](Status&) { other->rename(name); });
+    RequestProcessor::processChangeRequest(request.get(), /*preview*/ false, status);
+    save();
+  }
+  transaction.commit();
+  saveAndReopen();
+  Status status;
+  document->asset(1u)->fullyInitializeIfNeeded(status);
+  segment = document->asset(1u)->segment(SegmentType::eDesign);
+  EXPECT_EQ(tree(), "second");
 }
 
 TEST_F(RequestTest, HandlersMayRefuseAllButSmudges) {
