@@ -138,9 +138,11 @@ public:
   // references, at any depth, are opened first. So records may be recovered in any order: if a copy is open already,
   // the result is its document.
   // A recovered document is unsaved, and keeps its copy until it is saved or closed. When another open document has its
-  // path, it gets a free path beside that, and a warning says so.
+  // path, it gets a free path beside that, and a warning says so. A part whose context has ended gets such a path, too;
+  // then a warning comes only if the part isn't the result.
   // Null with the reason in the status when the copy can't be opened, is gone, or was taken by another instance. A copy
-  // that can't be opened is offered again at the next start.
+  // that can't be opened is offered again at the next start. When it is that of a part, and the assembly has come back,
+  // it is offered on its own as soon as the assembly is saved or closed.
   Document* recover(const AutoSavedFileInfo&, Status&);
   // recover() does these steps for each document: claimAutoSave, DocumentMgr::open of the copy, autoSavedFileOpened,
   // and Document::path or clearPath. An application that has more to do between the steps can call them itself. It must

@@ -132,10 +132,10 @@ bool lacksSavedWork(const Document* document) {
 
 // Called when all documents are recovered. If a document was edited in a context that has not come back, it becomes a
 // document of its own. An unchanged document becomes clean again: it had a copy only because others reference each
-// other through it.
-void settle(Document* document, const AutoSavedFileInfo& record, Status& status) {
+// other through it. A warning tells of unsaved documents that the caller of the recovery hasn't wanted and won't get.
+void settle(Document* document, const AutoSavedFileInfo& record, bool isWanted, Status& status) {
   if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
-  document->impl()->leaveEndedContext();
+  const bool hasLeftContext = document->impl()->leaveEndedContext();
   if (!record.hasUnsavedChanges() && LinkUtility::fileExists(document->absolutePath()) && !lacksSavedWork(document))
     document->clearChange(/*newVersion*/ false);
   const std::wstring& source = record.oriSourceFile();
@@ -144,6 +144,10 @@ void settle(Document* document, const AutoSavedFileInfo& record, Status& status)
     status.addWarning(
         formatText(L"%1% is open already. What was recovered of it has no file yet: a save writes it to %2%.",
                    atSource->originalPath(), document->path()));
+  else if (hasLeftContext && !isWanted && document->isDirty(/*askAdapters*/ false))
+    status.addWarning(formatText(
+        L"%1% was edited in an assembly. What was recovered of it is not saved yet: a save writes it to %2%.",
+        record.fileName(), document->path()));
 }
 }
 
@@ -171,6 +175,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
   std::map<Document*, const AutoSavedFileInfo*> recovered;
   Document* result = nullptr;
   bool isAnyLeft = false;
+  std::vector<std::wstring> unopened;
   for (const RecoveryPlan::Copy& copy : copies) {
     const auto [claim, isNew] = claimed.try_emplace(copy.mainCopy, false);
     if (isNew) claim->second = claimAutoSave(copy.mainCopy);
@@ -181,6 +186,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
     Document* const document = claim->second ? openCopy(copy.record, opening) : nullptr;
     if (document) recovered[document] = &copy.record;
     isAnyLeft |= !document;
+    if (!document && claim->second && copy.record.hasUnsavedChanges()) unopened.push_back(copy.record.autoSavedFile());
     if (isWanted) {
       status += opening;
       result = document;
@@ -191,7 +197,8 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
   }
   // A copy that could not be opened may be asked for again.
   if (isAnyLeft) m_pPlan.reset();
-  for (const auto& [document, record] : recovered) settle(document, *record, status);
+  for (const std::wstring& path : unopened) m_pOwnCopies->keepUnopened(path);
+  for (const auto& [document, record] : recovered) settle(document, *record, document == result, status);
   std::erase_if(recovered,
                 [](const auto& one) { return !DocumentMgr::get()->isValid(one.first, /*acceptOpening*/ false); });
   // The copies of an assembly and its parts lead to each other. So when one document has got another path, all copies

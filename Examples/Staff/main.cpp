@@ -133,10 +133,10 @@ void recover() {
   for (const Qv::AutoSavedFileInfo& record : records) {
     if (!Qv::DocumentMgr::get()->documentType(record.docIdentifier())) continue;  // of another application
     Qv::Status status;
-    if (const Qv::Document* const document = Qv::AutoSaveController::get()->recover(record, status))
-      std::cout << "Recovered: " << Qv::ToHString(document->displayName()) << '\n';
-    else  // the copy stays, and the others come back all the same
-      std::cerr << "Not recovered: " << Qv::ToHString(record.fileName() + L": " + status.toString()) << '\n';
+    const bool isBack = Qv::AutoSaveController::get()->recover(record, status) != nullptr;
+    std::cout << (isBack ? "Recovered: " : "Not recovered: ") << Qv::ToHString(record.fileName()) << '\n';
+    // What has failed stays on offer. The status also tells of parts that have not come back with their assembly.
+    if (!status.isOk()) std::cerr << Qv::ToHString(status.toString()) << '\n';
   }
 }
 }

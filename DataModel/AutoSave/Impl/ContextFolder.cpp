@@ -110,7 +110,13 @@ std::vector<AutoSavedFileInfo> ContextFolder::readCopies(const RecoveryFolder& f
   if (name.empty()) return {};
   for (const std::wstring& place : {name, name + L"_"}) {
     RecoveryList list(folder.crashRecoveryListPath(place));
-    if (list.load(folder.path()) == RecoveryList::eRead) return list.recordsInOrder();
+    if (list.load(folder.path()) != RecoveryList::eRead) continue;
+    std::vector<AutoSavedFileInfo> records = list.recordsInOrder();
+    // A copy that moves to the main list keeps its name. A kill may have left the former one here.
+    std::erase_if(records, [&](const AutoSavedFileInfo& record) {
+      return RecoveryFolder::isAnnounced((folder.path() / fs::path(record.autoSavedFile()).filename()).wstring());
+    });
+    return records;
   }
   return {};
 }
@@ -125,7 +131,7 @@ std::wstring ContextFolder::committedPath(const std::wstring& copy) {
 bool ContextFolder::deleteContextFolder(const RecoveryFolder& folder, const std::wstring& name) {
   if (name.empty()) return true;
   const ContextFolder context(folder, name);
-  const FolderLock lock(context.m_staging, 0ms);
+  const FolderLock lock(context.m_staging, 100ms);  // a backup that has just ended may still hold it
   if (!isValidUUID(name) || (!lock.isHeld() && isRealFolder(context.m_staging))) return false;
   return removeBothFolders(context.m_committed, context.m_staging);
 }

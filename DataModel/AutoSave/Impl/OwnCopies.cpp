@@ -236,7 +236,8 @@ bool OwnCopies::deleteFiles(const std::wstring& recoveryPath) {
 }
 
 // A part may have unsaved changes and stay open when the assembly closes. Until it has a new backup, its copy is
-// offered on its own. The copy stays where it is, since its relative links would lead elsewhere from another folder.
+// offered on its own. So is the copy of a part that could not be recovered with the assembly. The copy stays where it
+// is, since its relative links would lead elsewhere from another folder.
 void OwnCopies::keepCopiesOfDependents(const Document* topLevel) {
   std::unique_lock lock(m_mutex);
   const auto found = m_contextFolders.find(topLevel);
@@ -249,12 +250,13 @@ void OwnCopies::keepCopiesOfDependents(const Document* topLevel) {
     auto dependent = m_documentsByPath.find((folder->stagingPath() / name).generic_wstring());
     if (dependent == m_documentsByPath.end()) dependent = m_documentsByPath.find(kept);
     Document* const document = dependent == m_documentsByPath.end() ? nullptr : dependent->second;
-    const bool isNeeded = document && document != topLevel && hasUnsavedWork(document);
+    const bool isNeeded = document ? document != topLevel && hasUnsavedWork(document) : m_unopened.contains(name);
     lock.unlock();
     const std::optional<AutoSavedFileInfo> entry = isNeeded ? folder->keepCopy(name) : std::nullopt;
     if (!entry) continue;
     RecoveryFolder::announceCopy(*entry);
     m_entries.put(*entry);
+    if (!document) continue;
     lock.lock();
     const Copy before = takeCopy(document);
     const bool isStillOpen = isIn(folder.get(), before.path);
@@ -263,6 +265,11 @@ void OwnCopies::keepCopiesOfDependents(const Document* topLevel) {
     const std::wstring& obsolete = isStillOpen ? before.former : kept;
     if (!obsolete.empty()) deleteFiles(obsolete);
   }
+}
+
+void OwnCopies::keepUnopened(const std::wstring& recoveryPath) {
+  const std::lock_guard lock(m_mutex);
+  m_unopened.insert(copyFileName(recoveryPath));
 }
 
 bool OwnCopies::remove(const Document* document) {

@@ -37,6 +37,9 @@ public:
   void add(Document*, const std::wstring& recoveryPath, const AutoSavedFileInfo* entry);
   // False when the document has a context folder already.
   bool loadContextFolder(const Document*, const std::wstring& name);
+  // Call this when a copy in a context folder could not be recovered with the top-level document. When that is saved or
+  // closed, the copy stays, and is offered on its own.
+  void keepUnopened(const std::wstring& recoveryPath);
   bool remove(const Document*);  // deletes the copy with its entry and its context folder; false when the file stays
   void forget(const Document*);  // leaves everything on disk
   // Call this after a save: later backups take nothing over from the copy, nor from a running backup.
@@ -80,7 +83,8 @@ private:
   std::map<std::wstring, Document*> m_documentsByPath;
   std::unordered_map<const Document*, std::shared_ptr<ContextFolder>> m_contextFolders;
   std::multimap<std::wstring, std::shared_ptr<ContextFolder>> m_contextsByFileName;
-  Document* m_pBackedUp = nullptr;  // the document of the running backup; null when that backup is obsolete
+  std::set<std::wstring> m_unopened;  // the file names of copies that could not be recovered with their assembly
+  Document* m_pBackedUp = nullptr;    // the document of the running backup; null when that backup is obsolete
   const Document* m_pBackedUpContext = nullptr;  // the document into whose context folder the backup is written
   std::wstring m_backedUpFile;                   // the file of the document that is being backed up
   std::wstring m_backup;                         // the path of the new copy

@@ -207,6 +207,11 @@ bool RecoveryFolder::announceCopy(const AutoSavedFileInfo& record, bool flush) {
   return announcement.saveQuietly(flush);
 }
 
+bool RecoveryFolder::isAnnounced(const std::wstring& recoveryPath) {
+  boost::system::error_code error;
+  return fs::exists(recoveryPath, error) && fs::file_size(recoveryPath + announcementEnding, error) > 0 && !error;
+}
+
 void RecoveryFolder::withdrawAnnouncement(const std::wstring& recoveryPath) {
   for (const wchar_t* const ending : {announcementEnding, newPathEnding}) deleteFile(recoveryPath + ending);
 }

@@ -40,6 +40,8 @@ public:
 
   // Call this before the copy's file is written.
   static bool announceCopy(const AutoSavedFileInfo&, bool flush = false);
+  // Whether the copy is there and has its announcement. After a power cut, that may be missing or empty.
+  static bool isAnnounced(const std::wstring& recoveryPath);
   static void withdrawAnnouncement(const std::wstring& recoveryPath);  // also removes the note of the new path
   static void noteNewPath(const std::wstring& recoveryPath, const std::wstring& path);  // a failure is ignored
   static std::wstring newPathOf(const std::wstring& recoveryPath);                      // empty: none

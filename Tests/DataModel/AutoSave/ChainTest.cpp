@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
+#include "DataModel/AutoSave/Impl/ContextFolder.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -428,6 +429,57 @@ TEST_F(ChainTest, APartComesBackOnceWhenTheCopyOfItsAssemblyIsDamaged) {
   }
 }
 
+// A process may be killed between a part's own backup and the deletion of the copy that the part had with its assembly.
+// After a power cut at this moment, perhaps nothing names the new copy.
+TEST_F(ChainTest, APartComesBackOnceWhenAKillHasLeftItsFormerCopy) {
+  for (const bool isNewOneNamed : {true, false}) {
+    SCOPED_TRACE(isNewOneNamed);
+    editBoth();
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    const std::wstring former = ContextFolder::committedPath(controller().getAutoSavedFile(m_part));
+    std::filesystem::copy_file(former, file("former"));
+    root(m_part)->name(L"changed again");
+    m_part->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_part));
+    const std::filesystem::path copy = controller().getAutoSavedFile(m_part);
+    crashWithSeveral();
+    std::filesystem::rename(file("former"), former);
+    if (!isNewOneNamed) {
+      std::filesystem::remove(copy.string() + ".entry");
+      std::filesystem::remove(copy.parent_path() / "AutoSavedFileList.xml");
+    }
+    for (const AutoSavedFileInfo& record : copiesOfEndedProcess()) recover(record);
+    EXPECT_EQ(openFiles(), "parts/part top");
+    EXPECT_EQ(tree(open("top")), isNewOneNamed ? "top(changed again)" : "top(changed)");
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+TEST_F(ChainTest, APartThatCanNotBeOpenedYetStaysOnOfferWhenItsAssemblyCloses) {
+  for (const bool isKilledAgain : {false, true}) {
+    SCOPED_TRACE(isKilledAgain);
+    make("bolt");
+    make("part");
+    make("top", {"part"});
+    use(open("part"), "bolt");
+    for (const char* const name : {"part", "top"}) open(name)->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
+    const AutoSavedFileInfo record = crash();
+    std::filesystem::rename(file("bolt"), file("away"));
+    {
+      const Alerts expected;
+      Status status;
+      ASSERT_TRUE(controller().recover(record, status));
+      EXPECT_TRUE(status.isWarning()) << status.toString();
+    }
+    std::filesystem::rename(file("away"), file("bolt"));
+    if (!isKilledAgain) open("top")->close();
+    EXPECT_EQ(tree(recover(crash())), isKilledAgain ? "top(part(bolt))" : "part(bolt)");
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(copies(), 0);
+  }
+}
+
 TEST_F(ChainTest, EachCopyOfAnOpenFileGetsAPathOfItsOwn) {
   make("bolt");
   for (const wchar_t* const name : {L"a", L"b"}) {
@@ -783,23 +835,35 @@ TEST_P(ContextRecoveryTest, EachContextGetsItsOwnWorkBackInAnyOrder) {
   } while (std::ranges::next_permutation(names).found);
 }
 
-TEST_P(ContextRecoveryTest, WhatIsBeingEditedInContextAgainComesBackBesideItsOriginal) {
-  make("bolt");
-  make("top", {"bolt"});
-  Document* const bolt = editInContext("bolt", open("top"));
-  change(bolt, L"bolt2");
-  backUp(bolt);
-  const AutoSavedFileInfo record = crash();
-  editInContext("bolt", open("top"));
-  Status status;
-  EXPECT_TRUE(controller().recover(record, status));
-  const std::wstring other = path("bolt (other version 1)");
-  EXPECT_NE(status.toString().find(path("bolt") + L" is open already. What was recovered of it has no file yet: a " +
-                                   L"save writes it to " + other),
-            std::wstring::npos);
-  const Document* const recovered = DocumentMgr::get()->document(other);
-  ASSERT_TRUE(recovered);
-  EXPECT_EQ(tree(recovered), "bolt2");
+TEST_P(ContextRecoveryTest, WhatCannotReturnIntoItsContextComesBackBesideItsOriginal) {
+  for (const bool isEditedAgain : {true, false}) {
+    SCOPED_TRACE(isEditedAgain);
+    make("bolt");
+    make("top", {"bolt"});
+    Document* const bolt = editInContext("bolt", open("top"));
+    change(bolt, L"bolt2");
+    backUp(bolt);
+    const AutoSavedFileInfo record = crash();
+    if (isEditedAgain) {
+      editInContext("bolt", open("top"));
+    } else {
+      change(open("top"), L"saved");
+      save(open("top"));
+      open("top")->close();
+    }
+    Status status;
+    EXPECT_TRUE(controller().recover(record, status));
+    const std::wstring other = path("bolt (other version 1)");
+    const std::wstring told = isEditedAgain
+                                  ? path("bolt") + L" is open already. What was recovered of it has no file yet"
+                                  : L"was edited in an assembly. What was recovered of it is not saved yet";
+    EXPECT_NE(status.toString().find(told + L": a save writes it to " + other), std::wstring::npos)
+        << ToHString(status.toString());
+    const Document* const recovered = DocumentMgr::get()->document(other);
+    ASSERT_TRUE(recovered);
+    EXPECT_EQ(tree(recovered), "bolt2");
+    DocumentMgr::get()->impl()->closeAll();
+  }
 }
 
 TEST_P(ContextRecoveryTest, WhatNothingInItsContextReferencesIsBackedUpAlone) {

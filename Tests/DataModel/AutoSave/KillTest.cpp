@@ -221,10 +221,11 @@ void KilledWorker::recoverAll() {
   for (const AutoSavedFileInfo& record : records) {
     Status status;
     EXPECT_TRUE(controller().recover(record, status)) << ToHString(record.oriSourceFile());
-    // There may be warnings: the context has taken a document from its file, which was opened anew, or the changes in
-    // the context were set aside.
+    // There may be warnings: the context has taken a document from its file, which was opened anew, or has ended, or
+    // the changes in the context were set aside.
     const std::string text = ToHString(status.toString());
     EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos ||
+                text.find("was edited in an assembly") != text.npos ||
                 text.find("is older than the version") != text.npos)
         << text;
   }
