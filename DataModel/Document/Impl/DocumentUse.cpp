@@ -18,7 +18,6 @@
 
 #include <algorithm>
 #include <list>
-#include <map>
 #include <unordered_set>
 
 namespace Qv {
@@ -54,6 +53,12 @@ public:
   std::vector<unsigned> m_sessionWideIds;
 };
 
+// The documents that closeOnly() spares: on this thread, the end of a reference doesn't close them.
+std::multiset<const DocumentUse*>& sparedByThread() {
+  static thread_local std::multiset<const DocumentUse*> spared;
+  return spared;
+}
+
 void giveUpChanges(Document* document) {
   DocumentImpl* const impl = document->impl();
   impl->use().stepAside();
@@ -79,7 +84,7 @@ void DocumentUse::releaseLock(bool closing, bool atOnce) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
   const unsigned id = m_pDocument->sessionWideID();
   ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (closing) m_bCloseHeldBack = true;
+  if (closing && !sparedByThread().contains(this)) m_bCloseHeldBack = true;
   const bool closes = --m_nLockCount == 0 && m_bCloseHeldBack;
   lock.release();
   if (closes && atOnce && WorksFor::current() == WorksFor::uiThread)
@@ -144,19 +149,21 @@ void DocumentUse::cancelClose() {
 }
 
 void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
-  std::map<DocumentUse*, bool> others;  // the values tell whether the documents were to close anyway
+  std::set<DocumentUse*> others;
   const std::set<const Document*> given(documents.begin(), documents.end());
   for (const Document* const document : documents)
     for (const Asset* const asset : document->impl()->collectAllAssets())
       for (const Asset* const target : asset->impl()->targets())
-        if (!given.contains(target->document()))
-          others.emplace(&target->document()->impl()->use(), target->document()->impl()->use().m_bCloseHeldBack);
-  for (const auto& [other, wasToClose] : others) other->addLock();
+        if (!given.contains(target->document())) others.insert(&target->document()->impl()->use());
+  for (DocumentUse* const other : others) {
+    other->addLock();
+    sparedByThread().insert(other);
+  }
   for (auto document = documents.rbegin(); document != documents.rend(); ++document)
     if (DocumentMgr::get()->isValid(*document, /*acceptOpening*/ false) && (*document)->lockCount() == 0)
       (*document)->close();
-  for (const auto& [other, wasToClose] : others) {
-    other->m_bCloseHeldBack = wasToClose;
+  for (DocumentUse* const other : others) {
+    sparedByThread().erase(sparedByThread().find(other));
     other->releaseLock(/*closing*/ false);
   }
 }

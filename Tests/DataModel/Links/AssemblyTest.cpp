@@ -864,6 +864,33 @@ TEST_P(AssemblyTest, WorkersWhoseAssembliesShareAPartLeaveItOpen) {
   part->releaseLock(L"window");
 }
 
+// Only a worker's release closes the part, not that by the documents that are given up.
+TEST_P(AssemblyTest, APartClosesThoughItsLastUserLetsGoDuringAFailedOpen) {
+  for (const char* const name : {"part", "top"}) make(name);
+  make("given up", {"part"});
+  const Document* const top = open("top");
+  Status status;
+  const Document* const part = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
+  ASSERT_TRUE(top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+  std::vector<unsigned> left;
+  for (const bool isReleased : {false, true}) {
+    const Listener listener([&](const char* event) {
+      if (!isReleased || event != std::string("documentClosed") || top->asset(0u)->refdAssets() == 0) return;
+      std::thread([&] {
+        const TransactionUtil::TxnMgrThreadScope owner(top->transactionMgr());
+        top->asset(0u)->clearAssetRefs();
+      }).join();
+    });
+    {
+      const TentativeOpen opened;
+      open("given up");
+    }
+    Application::get()->tasks().executeAll();
+    left.push_back(DocumentMgr::get()->documents());
+  }
+  EXPECT_EQ(left, (std::vector{2u, 1u}));
+}
+
 TEST_P(AssemblyTest, TwoOpenDocumentsCannotReferenceEachOther) {
   make("a");
   make("b");
