@@ -8,6 +8,8 @@
 
 namespace Qv::Zip {
 namespace {
+constexpr const char* noPackage = "Its end is missing, or it is another kind of file";
+
 // Reads the list of pieces, and the packed size, the real size and the offset when they need 64 bits.
 void readExtraFields(Entry& entry, const std::uint8_t* extra, std::size_t size) {
   while (size >= 4) {
@@ -147,10 +149,11 @@ void Reader::copy(std::uint64_t at, const File& to, std::uint64_t toAt, std::uin
 // Finds the last end mark whose comment fits, since some tools leave junk behind it.
 Reader::Directory Reader::findDirectory(const std::vector<std::uint8_t>& tail) const {
   const std::size_t tailSize = tail.size();
-  if (tailSize < endSize) throw Error("It is no package");
+  if (tailSize == 0) throw Error("It is empty");
+  if (tailSize < endSize) throw Error(noPackage);
   std::size_t at = tailSize - endSize;
   while (get<std::uint32_t>(&tail[at]) != endMark || at + endSize + get<std::uint16_t>(&tail[at + 20]) > tailSize) {
-    if (at-- == 0) throw Error("It is no package");
+    if (at-- == 0) throw Error(noPackage);
   }
   std::uint64_t end = m_fileSize - tailSize + at;
   Directory directory{get<std::uint32_t>(&tail[at + 16]), get<std::uint32_t>(&tail[at + 12]),
