@@ -136,6 +136,8 @@ SegmentImpl::~SegmentImpl() {
 void SegmentImpl::reportLeaks() const {
   std::vector<Entity*> entities;
   m_entities.forEach([&](Entity* current) { entities.push_back(current); });
+  // A worker may unlock an entity meanwhile. Without these references, the next short one would be its last.
+  const std::vector<StrongRef<Entity>> kept(entities.begin(), entities.end());
   std::map<std::string, int> counts;
   for (const Entity* const current : entities) ++counts[current->metaType()->name()];
   std::vector<std::pair<std::string, int>> largest(counts.begin(), counts.end());
@@ -167,7 +169,7 @@ void SegmentImpl::reportLeaks() const {
   std::wstring line;
   for (Entity* const entity : entities) {
     if (owned.count(entity)) continue;
-    line += L"[" + entity->toString() + formatText(L". Ref count: %1%] ", entity->refCount());
+    line += L"[" + entity->toString() + formatText(L". Ref count: %1%] ", entity->refCount() - 1);
     if (m_pAsset && !Test::TestMgr::testing()) trackLeak(m_pAsset, entity);
   }
   AppLogMgr::appLog(AppLogMgr::eFailure, L"Actual leaking entities: " + line);
