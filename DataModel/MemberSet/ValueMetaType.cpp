@@ -282,6 +282,7 @@ void ValueMetaType::doSetJSON(void* p, JSONSetStream* stream, const VisitorConte
   JSONGetStream own;  // The callback can only set a value. So the value's own JSON is compared instead.
   m_pCallback->getJSON(p, &own, context);
   if (own.text().empty() || !stream->currentJSONRef().isValid()) return;
-  if (!(JSONNode(own.text()) == JSONNode(stream->currentJSONAsText()))) stream->noteDifference();
+  if (!(JSONNode(own.text()) == JSONNode(stream->currentJSONRef().stringify(/*indented*/ false))))
+    stream->noteDifference();
 }
 }

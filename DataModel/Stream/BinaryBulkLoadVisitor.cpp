@@ -9,8 +9,10 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/ValueHolder.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Parallel.h"
+#include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -145,8 +147,10 @@ void BinaryBulkLoadVisitor::buildEntities() {
     forRange(entities.size(), "_EntityBuilder", build);
   } catch (const Exception&) {
     throw;
-  } catch (const std::exception&) {
-    throwCorruptFile("Exception thrown while loading entity meta type information");
+  } catch (const std::exception& reason) {
+    if (!MultiThreadOptionGroup::multiThreadLoad()) throw;
+    AppLogMgr::appLogEx(AppLogMgr::eFailure, std::string(reason.what()), "Qv::BinaryBulkLoadVisitor::buildEntities");
+    throwCorruptFile("Exception thrown while reading binary stream");
   }
   std::vector<IVisitable*> visitables;
   visitables.reserve(entities.size());

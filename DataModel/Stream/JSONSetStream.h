@@ -36,7 +36,7 @@ public:
   unsigned int currentIndex() const { return m_levels.back().index; }  // `none` while a member is set
   const JSONRef& currentJSONNode() const { return m_levels.back().node; }
   JSONRef currentJSONRef() const;
-  std::string currentJSONAsText() const { return currentJSONRef().stringify(/*indented*/ false); }
+  std::string currentJSONAsText() const { return currentJSONNode().stringify(/*indented*/ false); }
 
   // Changes. Whoever sets a value opens a change of its entity before, and counts the value and closes the change after
   // it.
