@@ -239,7 +239,6 @@ TextCommandResult TextCmdPDocumentCopyPreviews::onExecute(const TextCommandParam
   if (parameters[0].empty()) return {1, L"File path empty error"};
   boost::system::error_code ignored;
   if (!boost::filesystem::exists(parameters[0], ignored)) return {1, L"File path doesn't exist in local error"};
-  if (DocumentMgr::get()->document(parameters[0])) return {1, L"A document is open from this file"};
   Status status;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(parameters[0], status);
   if (!package) return {1, L"Invalid package error"};
@@ -249,6 +248,7 @@ TextCommandResult TextCmdPDocumentCopyPreviews::onExecute(const TextCommandParam
   if (!design) return {1, L"Not found sOrvidaAssetNameFolder folder error"};
   const ZipFolder* const previews = animation->folder(L"Previews");
   if (!previews) return {1, L"Not found Previews folder in Animation error"};
+  if (DocumentMgr::get()->document(parameters[0])) return {1, L"A document is open from this file"};
   if (!previews->copyTo(design)) return {1, L"The previews could not be copied"};
   if (!package->save(status)) return {1, status.toString()};
   return {0, L"Operation sucessed"};

@@ -66,6 +66,9 @@ assert get_documents() == [document]
 with zipfile.ZipFile("previews.zip", "w") as package:
     package.writestr("Animation[Active]/Previews/small.png", "picture")
     package.writestr("OrvidaAssetName/Manifest.dat", "x")
+fails("Not found Animation folder", execute, "PDocument.CopyPreviews", "b.ovx")
+with zipfile.ZipFile("b.ovx", "a") as package:
+    package.writestr("Animation/Previews/small.png", "picture")
 fails("is open", execute, "PDocument.CopyPreviews", "b.ovx")
 execute("PDocument.CopyPreviews", "previews.zip")
 assert zipfile.ZipFile("previews.zip").read("OrvidaAssetName/Previews/small.png") == b"picture"
