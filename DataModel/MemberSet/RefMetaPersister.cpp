@@ -247,8 +247,8 @@ RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const Vis
   if (to.isSameDocument || own.document() == target.document() || to.place.link ||
       AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
     return to;
-  if (!isHeldForUndo(own.document(), target.document()))
-    QV_CHECK(Test::TestMgr::testing());  // a later open couldn't find the target's document
+  if (!isHeldForUndo(own.document(), target.document()))  // a later open couldn't find the target's document
+    QV_CHECK(Test::TestMgr::testing(), "Qv::Test::TestMgr::testing()");
   to.firstLostId = 0;
   return to;
 }

@@ -67,7 +67,7 @@ std::vector<Document*> DocumentOpener::openItems() {
     const std::shared_ptr<DocumentNode> node = m_nodes.empty() ? nullptr : m_nodes[i];
     if (!QV_CHECK(m_nodes.empty() || node, "Should have valid child node with RG")) continue;
     const std::wstring path = node ? node->xRefFilePath() : m_filesResolvedPath[i].wstring();
-    if (!QV_CHECK(!path.empty())) continue;
+    if (!QV_CHECK(!path.empty(), "false")) continue;
     const std::wstring original = !m_bForReference ? path : node ? node->filePath() : m_filesToPath[i].wstring();
     const FileRequest file{path, original, node};
     documents[i] = m_bForReference ? mgr->findForReference(path, m_documentStatuses[i], node) : mgr->findForOpen(file);

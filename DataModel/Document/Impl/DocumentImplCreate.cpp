@@ -44,8 +44,9 @@ Document* DocumentImpl::make(const AssetType* assetType, const AssetSubType* sub
   Asset* const asset = Asset::create(document, assetType->name(), assetType, nullptr,
                                      AssetSubTypeMgr::get().assetSubType(subType->identifier()));
   impl->activeAsset(asset);
-  QV_CHECK(!document->isDirty(/*askAdapters*/ false));
-  QV_CHECK(!document->isSmudge());
+  QV_CHECK(!document->isDirty(/*askAdapters*/ false), "!pDocument->isDirty()");
+  QV_CHECK(!document->isSmudge(), "!pDocument->isSmudge()");
+  QV_CHECK(!asset || !asset->isDirty(/*askAdapter*/ false), "!pNewAsset->isDirty()");
   impl->markUpToDate();
   document->setComposition(Utility::getDefaultComposition());
   fireDocumentCreated(document);

@@ -87,7 +87,7 @@ void reportException(Status& status) {
   try {
     throw;
   } catch (const Exception& e) {
-    QV_CHECK(Test::TestMgr::get()->testing());
+    QV_CHECK(Test::TestMgr::get()->testing(), "Qv::Test::TestMgr::testing()");
     status.add(StatusCode::makeError(e));
     std::string version;
     if (Codes::get()->errorCode().empty())

@@ -218,7 +218,8 @@ void SegmentBinaryMetaStreamer::readSegmentType() const {
   if (asset->isAddInMissing()) return;
   QV_CHECK(m_pSegment->segmentType()->identifier() == segTypeId);
   QV_CHECK(m_pSegment->segmentType()->addIn() == addIn);
-  QV_CHECK(static_cast<unsigned int>(m_pSegment->segmentType()->velkornType()) == velkornType);
+  QV_CHECK(static_cast<unsigned int>(m_pSegment->segmentType()->velkornType()) == velkornType,
+           "(uint32)m_pSegment->segmentType()->velkornType() == velkornType");
 }
 
 void SegmentBinaryMetaStreamer::readMetaTypes() {

@@ -117,7 +117,7 @@ Segment* SegmentImpl::create(Asset* asset, unsigned int id, const std::string& n
   segment->m_id = id;
   segment->m_bMetaLoaded = segment->m_bBulkLoaded = false;
   segment->m_bExistsOnDisk = true;
-  QV_CHECK(asset->impl()->segmentWithId(id) == NULL);
+  QV_CHECK(!asset->impl()->segmentWithId(id), "m_pAsset->impl()->segmentWithId(m_id) == NULL");
   segment->enterAsset();
   return initializedByAddIn(segment);
 }
@@ -257,7 +257,8 @@ void SegmentImpl::_resetNextAvailableId(uint64 id) {
   if (id < next) return;
   passAutoSaveGate();
   // An existing segment that is loaded has given away its ids already, so its counter may not be raised in this way.
-  QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || persistedVersion() < 2);
+  QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || persistedVersion() < 2,
+           "!m_bExistsOnDisk || !m_bBulkLoaded || m_nPersistedVersion < 2");
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
 }
 

@@ -101,7 +101,9 @@ unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* metaType) const
 
 const MetaTypeRecord& SegmentImpl::persistedMetaType(unsigned int index) const {
   static const auto& none = *new MetaTypeRecord;
-  if (!QV_CHECK((index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX) < m_stored.metaTypes.size())) return none;
+  if (!QV_CHECK((index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX) < m_stored.metaTypes.size(),
+                "(nIndex - MIN_PERSISTED_ENTITY_META_TYPE_INDEX) < m_persistedMetaTypes.size()"))
+    return none;
   return m_stored.metaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX];
 }
 

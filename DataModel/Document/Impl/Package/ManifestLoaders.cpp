@@ -126,7 +126,7 @@ bool DocumentManifestLoader::load(const IBinaryReadStream* stream, DocumentManif
 }
 
 bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, IBinaryWriteStream* stream) {
-  QV_CHECK(manifest.m_nPersistedVersion >= 6);
+  QV_CHECK(manifest.m_nPersistedVersion >= 6, "docManifest.m_nPersistedVersion >= 6");
   return manifest.write(stream, [&] {
     stream->write(manifest.m_bHasLinks);
     if (manifest.m_bHasLinks) stream->write(static_cast<unsigned>(manifest.m_links.size()));
@@ -140,12 +140,13 @@ bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, I
 // ---- Assets ----
 
 const AssetType* AssetManifestLoader::assetType(const AssetManifest& manifest) {
-  QV_CHECK(!manifest.typeId.empty());
+  QV_CHECK(!manifest.typeId.empty(), "!assetTypeId.empty()");
   if (const AssetType* const type = AssetTypeMgr::get()->assetType(manifest.typeId)) return type;
   const AssetType* const component = AssetType::defaultComponentServerAssetType();
   if (component && component->identifier() == manifest.baseServerTypeId) return component;
   const AssetType* const assetType = AssetType::defaultCommonDataServerAssetType();
-  QV_CHECK(assetType != NULL && assetType->identifier() == manifest.baseServerTypeId);
+  QV_CHECK(assetType && assetType->identifier() == manifest.baseServerTypeId,
+           "pAssetType != NULL && pAssetType->identifier() == baseServerAssetTypeId");
   return assetType;
 }
 

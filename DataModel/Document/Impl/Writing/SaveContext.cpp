@@ -130,7 +130,7 @@ const boost::uuids::uuid& SaveContext::guidForSave(const Asset* asset) {
 }
 
 std::vector<XAssetRef*>& SaveContext::xAssetRefs(Asset* asset) {
-  QV_CHECK(m_assetToXRefs.find(asset) != m_assetToXRefs.end());
+  QV_CHECK(m_assetToXRefs.find(asset) != m_assetToXRefs.end(), "m_assetToXRefs.find(pAsset) != m_assetToXRefs.end()");
   return m_assetToXRefs[asset];
 }
 
