@@ -62,7 +62,7 @@ public:
 // The application fires this event after the user's next step with a recovered document, such as "Save" or "SaveAs".
 class CrashRecoveryEvent : public Event {
 public:
-  CrashRecoveryEvent(std::wstring lineageId, ETiming timing)
+  CrashRecoveryEvent(std::wstring lineageId = {}, ETiming timing = eNone)
       : Event(timing, false), m_lineageId(std::move(lineageId)) {}
   std::string followUpWorkflow() const { return m_followUpWorkflow; }
   void followUpWorkflow(std::string workflow) { m_followUpWorkflow = std::move(workflow); }
@@ -78,7 +78,7 @@ private:
 
 class RecoverySaveEvent : public Event {
 public:
-  explicit RecoverySaveEvent(ETiming timing) : Event(timing, false) {}
+  explicit RecoverySaveEvent(ETiming timing = eNone) : Event(timing, false) {}
 };
 
 // Receivers add keys and values that they want stored with the document's entry in the recovery list.

@@ -18,8 +18,8 @@ public:
   DocumentMetaDataMgr& operator=(const DocumentMetaDataMgr&) = delete;
 
   // The property that marks a file whose product data is the single source of truth.
-  static constexpr const char* PROP_PIM_SOURCE_OF_TRUTH = "pimSourceOfTruth";
-  static constexpr const char* VALUE_PIM_SOURCE_OF_TRUTH = "1";
+  static inline const std::string PROP_PIM_SOURCE_OF_TRUTH = "pimSourceOfTruth";
+  static inline const std::string VALUE_PIM_SOURCE_OF_TRUTH = "1";
 
   using Path = const std::wstring&;  // the path of a document file
   // Questions with the answer yes or no

@@ -9,7 +9,7 @@
 namespace Qv {
 class LinkInfoExtensionData {
 public:
-  static constexpr const char* LinkInfoExtensionDataTypeId = "6B881DD0-3B71-40CF-B713-07D5C11C54DA";
+  static inline const std::string LinkInfoExtensionDataTypeId = "6B881DD0-3B71-40CF-B713-07D5C11C54DA";
 
   LinkInfoExtensionData(unsigned targetDocSessionId, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   explicit LinkInfoExtensionData(const std::string& text) : m_node(text) {}

@@ -14,7 +14,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::wstring_view xRefFolder = LinkUtility::xRefFolderName;
+constexpr std::wstring_view xRefFolder = L"_XRef_";
 
 // Whether the path names a file in the same folder. A path through other folders may lead over symbolic links.
 bool isPlainName(std::wstring_view name) {
@@ -96,7 +96,7 @@ std::wstring LinkUtility::originalOfCopy(const std::wstring& path) {
   const std::wstring stem = copy.stem().wstring();
   const std::size_t marker = stem.rfind(xRefPrefix_LocalV), digits = stem.find_last_not_of(L"0123456789") + 1;
   const bool hasVersion =
-      marker != std::wstring::npos && marker + std::wcslen(xRefPrefix_LocalV) == digits && digits < stem.size();
+      marker != std::wstring::npos && marker + xRefPrefix_LocalV.size() == digits && digits < stem.size();
   if (!hasVersion || fileExists(uncut)) return uncut;
   return (folder / (stem.substr(0, marker) + copy.extension().wstring())).generic_wstring();
 }

@@ -31,15 +31,15 @@ class XSegEntityRef;
 
 class LinkUtility {
 public:
-  static constexpr const wchar_t* xRefFolderName = L"_XRef_";
-  static constexpr const wchar_t* ComputedFolderName = L"Computed";
-  static constexpr const wchar_t* FfolderName = L"F";
-  static constexpr const wchar_t* xRefPrefix_LocalV = L"_LV";
-  static constexpr const wchar_t* contextFolderNameDefault = L"";
-  static constexpr const char* DocDisplayNameAttribute = "toDocDisplayName";
-  static constexpr const char* IndirectLinkAttribute = "Internal_IndirectLinkType";
-  static constexpr const char* PersistCloudLinkAttribute = "CreateCloudLink";
-  static constexpr const char* RecoverCDLinkAttribute = "Recovery_RecoverCD";
+  static inline const std::wstring xRefFolderName = L"_XRef_";
+  static inline const std::wstring ComputedFolderName = L"Computed";
+  static inline const std::wstring FfolderName = L"F";
+  static inline const std::wstring xRefPrefix_LocalV = L"_LV";
+  static inline const std::wstring contextFolderNameDefault = L"";
+  static inline const std::string DocDisplayNameAttribute = "toDocDisplayName";
+  static inline const std::string IndirectLinkAttribute = "Internal_IndirectLinkType";
+  static inline const std::string PersistCloudLinkAttribute = "CreateCloudLink";
+  static inline const std::string RecoverCDLinkAttribute = "Recovery_RecoverCD";
 
   // Paths (LinkUtility.cpp)
   static std::uint64_t filePathHash(const std::wstring& path);  // letter case doesn't matter. 0 for an empty path

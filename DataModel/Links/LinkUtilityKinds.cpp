@@ -5,7 +5,7 @@
 
 namespace Qv {
 namespace {
-bool isAuxiliaryWith(const std::shared_ptr<LinkInfo>& link, const char* attribute) {
+bool isAuxiliaryWith(const std::shared_ptr<LinkInfo>& link, const std::string& attribute) {
   return link && link->linkType() == LinkMgmtType::ELinkType::eAuxiliary && link->attributeExists(attribute);
 }
 }

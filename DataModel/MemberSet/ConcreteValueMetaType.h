@@ -29,6 +29,8 @@ public:
       : ValueMetaType(UniqueString::find(identifier, true), className + std::string("ValueMetaType"), version,
                       className, baseIdentifier, addInIdentifier) {}
 
+  static ConcreteValueMetaType* init() { return T::s_metaType(); }  // the only object of this class
+
   // A MigratingValue must call this at the end of its constructors.
   void initializeValue(T* p) {
     initializeMemberSetIfNeeded(p);

@@ -22,6 +22,9 @@ public:
 
   std::uint32_t& migratingVersion() { return m_migratingVersion; }
   MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
+  // No version has needed a helper yet.
+  void createMigrationHelper(const VisitorContext&) {}
+  bool deleteMigrationHelper(const VisitorContext&) { return false; }
   static ConcreteValueMetaType<TangentPointData>* s_metaType();
   void initializeMemberSet(std::uint32_t version, MemberSet* set);
 

@@ -34,6 +34,7 @@ public:
   std::wstring entityCount() const;
   std::wstring singleRefEntityCount() const;
   std::wstring multipleRefEntityCount() const;
+  void traceSnapshot() const {}  // does nothing
   static std::uint32_t calculateChecksum(Segment* segment) { return SegmentSnapshot(segment, eAll).checksum(); }
 
 private:

@@ -38,6 +38,9 @@ public:
   void segment(Segment* segment) { m_pSegment = segment; }
   XMLNode rootNode() const { return m_document.root(); }
   XMLNode bulkStreamNode() const;
+  // The stream follows the walk by itself, so nobody needs to call these.
+  void uncacheXML() { m_bulkStreamNode = m_subjectNode = m_lastNode = XMLNode(), m_path.clear(); }
+  void uncacheXML(bool /*isReturnPass*/) {}
 
   // The element that belongs to the walk's present node, and the element around it.
   XMLNode nodeFromVisitorContext(const VisitorContext& context) const;

@@ -27,7 +27,7 @@ public:
   EIPMgr(const EIPMgr&) = delete;
   EIPMgr& operator=(const EIPMgr&) = delete;
 
-  static constexpr const char* s_RootDocument = "EIPDocument";
+  static inline const std::string s_RootDocument = "EIPDocument";
 
   // Starts an edit, and fires the two events of an activation. If the context has an edit already, the new one starts
   // inside it.

@@ -60,6 +60,7 @@ public:
     if (status == EMigrationStatus::eComplete) deleteMigrationHelper(entity);
     entity->Entity::migratingVersion(this, version());
   }
+  virtual std::uint64_t entityObjectSize() const { return sizeof(T); }  // sizeInBytes() is that of an Entity
 
 protected:
   void onCreateMigrationHelper(Entity* entity) override { createMigrationHelper(static_cast<T*>(entity)); }
@@ -73,7 +74,6 @@ protected:
     else
       return StrongRefCreator<T>(new T(segment, id));
   }
-  virtual std::uint64_t entityObjectSize() const { return sizeof(T); }
 
 private:
   const char* const m_className;

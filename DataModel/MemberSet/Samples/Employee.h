@@ -26,6 +26,9 @@ public:
   const std::map<unsigned int, Date>& promotionDates() const { return m_promotionDates; }
   std::map<unsigned int, Date>& promotionDatesToChange();
   int postAssetLoadCount() const { return m_postAssetLoadCount; }
+  MemberSet* memberSet() const { return s_metaType()->memberSet(); }
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
+  MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
 
 protected:
   Employee(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
@@ -44,6 +47,7 @@ private:
   StrongRef<EmployeeNode> m_rGraphicsNode;
   std::map<unsigned int, Date> m_promotionDates;
   int m_postAssetLoadCount = 0;
+  MigrationHelper* m_pMigrationHelper = nullptr;
 };
 using EmployeeMetaType = ConcreteEntityMetaType<Employee>;
 }

@@ -10,6 +10,9 @@ class EmployeeNode : public Entity {
 public:
   static StrongRefCreator<EmployeeNode> make(Segment* segment, const StrongRef<Employee>& employee);
   const PassiveRef<Employee>& employee() const { return m_rEmployee; }
+  MemberSet* memberSet() const { return s_metaType()->memberSet(); }
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
+  MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
 
 protected:
   EmployeeNode(Segment* segment, const StrongRef<Employee>& employee);
@@ -20,6 +23,7 @@ protected:
 
 private:
   PassiveRef<Employee> m_rEmployee;
+  MigrationHelper* m_pMigrationHelper = nullptr;
 };
 using EmployeeNodeMetaType = ConcreteEntityMetaType<EmployeeNode>;
 }

@@ -34,6 +34,8 @@ public:
   void removeGroups(const StrongRef<Employee>& employee);
   void getAngry();  // calls all observers that are an IManagerObserver
   MemberSet* memberSet() const;
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
+  MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
 
 protected:
   Manager(Segment* segment, uint64 id);
@@ -46,6 +48,7 @@ private:
   ~Manager() override;
 
   struct ManagerData;
+  MigrationHelper* m_pMigrationHelper = nullptr;
   std::unique_ptr<ManagerData> m_pData;  // null only in the prototype
 };
 using ManagerMetaType = ConcreteEntityMetaType<Manager>;

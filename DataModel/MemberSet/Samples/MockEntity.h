@@ -13,10 +13,17 @@ public:
 
 protected:
   MockEntity(Segment* segment, uint64 id);
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
+  // The class has no older versions, so these three have no effect, and the helper is always null.
+  void createMigrationHelper() {}
+  bool deleteMigrationHelper() { return false; }
+  MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
   QV_ENTITY_CLASS(MockEntity)
 
 private:
   explicit MockEntity(Segment* segment);
+
+  MigrationHelper* m_pMigrationHelper = nullptr;
 };
 using MockEntityMetaType = ConcreteEntityMetaType<MockEntity>;
 }

@@ -8,6 +8,7 @@ namespace Qv {
 struct AddressM final {
   AddressM();
   std::wstring toString() const;
+  void* queryMTInterface(const ValueMetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
   static ConcreteValueMetaType<AddressM>* s_metaType();
   void initializeMemberSet(std::uint32_t version, MemberSet* set);
 

@@ -23,6 +23,7 @@ public:
   const std::wstring& reason() const { return m_reason; }
   void reason(const std::wstring& reason) { m_reason = reason; }
   std::wstring toString() const;
+  void* queryMTInterface(const ValueMetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
   static ConcreteValueMetaType<RaiseM>* s_metaType();
   void initializeMemberSet(std::uint32_t version, MemberSet* set);
   EMigrationStatus postMigrate(std::uint32_t storedVersion, const VisitorContext& context);

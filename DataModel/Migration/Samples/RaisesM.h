@@ -14,6 +14,7 @@ public:
   const std::vector<RaiseM>& pastRaises() const { return m_pastRaises; }
   std::vector<RaiseM>& pastRaises() { return m_pastRaises; }
   std::wstring toString() const;
+  void* queryMTInterface(const ValueMetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
   static ConcreteValueMetaType<RaisesM>* s_metaType();
   void initializeMemberSet(std::uint32_t version, MemberSet* set);
 
