@@ -393,7 +393,9 @@ void ContextHistoryTest::editInContext(Document* parent) {
   if (m_open.at(target).hasWindow && target->path() != path) throw std::runtime_error("a window lost " + name(path));
   const std::string saved = m_files.at(original).id;
   const bool isTold = status.matchingWarning("SavedSinceCopied").first;
-  if (isTold == m_open.at(part).file.saves.contains(saved) && !(isTold && m_savedAgain.contains(saved)))
+  // A part that was made in a context is its own original. Its next save keeps what others have saved there.
+  if (part->path() != original && isTold == m_open.at(part).file.saves.contains(saved) &&
+      !(isTold && m_savedAgain.contains(saved)))
     throw std::runtime_error(name(part) + (isTold ? " goes back to " : " lacks ") + saved);
   if (part != target) {
     m_log += ", led over from " + name(target);
@@ -530,6 +532,7 @@ void ContextHistoryTest::close(Document* document) {
 }
 
 void ContextHistoryTest::save(Document* document) {
+  if (document->isReadOnlyRefdDoc()) return;  // an undo has brought back a document that had stepped aside
   log("save", document);
   Status status;
   const bool saved = document->save(status);
