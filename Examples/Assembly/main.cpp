@@ -59,7 +59,7 @@ void lengthenInContext() {
   Qv::Status status;
   Qv::Document* const bolt = Qv::DocumentMgr::get()->openForReferenceXA(L"bolt.part", frame, status, nullptr);
   check(status);
-  edit(bolt, "Lengthen", [&](Qv::Segment*) { boltIn(frame)->length(30); });
+  edit(bolt, "Lengthen", [](Qv::Segment* design) { Qv::StrongRef<Bolt>(design->rootEntity("Bolt"))->length(30); });
   save(bolt);
   // Asked once more, it warns if somebody has saved the bolt meanwhile. The copy would undo that.
   Qv::DocumentMgr::get()->openForReferenceXA(bolt->path(), frame, status, nullptr);
