@@ -214,11 +214,14 @@ std::wstring nullText(const Segment& source, const Segment& target) {
 // Logs that an entity is owned only from another segment. A segment saves only what its own roots reach, so the entity
 // is gone after the next open. This is no warning to the user, since applications may intend it.
 void alertOfUnreached(const Segment& source, const SegmentImpl::ForeignRef& ref) {
+  const auto name = [](const Segment& segment) {
+    return segment.asset()->name() + L"/" + ToIString(segment.userName());
+  };
   QV_ALERT(
       formatText(L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
                  L"not saved: no root of its own segment reaches it",
-                 ref.ownerId, source.userName(), ref.member ? ref.member->id() : std::string(), ref.targetId,
-                 ref.targetSegment->userName()));
+                 ref.ownerId, name(source), ref.member ? ref.member->id() : std::string(), ref.targetId,
+                 name(*ref.targetSegment)));
 }
 
 // The assets of other documents to which the segment refers, but to which its own asset has no reference.

@@ -50,13 +50,14 @@ public:
   void abortAndRestart();
 
   // These undo and redo children of the current transaction, up to the target and including it. With null they take
-  // only the next step. Unidentified transactions go with the identified one before them. A part of a GlobalTransaction
-  // takes the other documents along, each with its newer changes. Such a document can't follow while another thread
-  // owns it, or while a transaction is open in it that was started after its part. Then canUndo and canRedo return
-  // false, and undo and redo change nothing in any document. Pointers to entities may be stale afterwards, while a
-  // PassiveRef finds its target again. An abort, undo or redo always runs to its end: what a hook or a receiver throws
-  // becomes an alert. An undo or redo also leaves the document as clean or dirty as it was before or after the
-  // transaction. When it has been saved or marked in between, it is dirty. An abort clears no mark.
+  // only the next step. Unidentified transactions go with the identified one before them.
+  // - Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
+  // - The document becomes as clean or dirty as it was before or after the transaction. When it has been saved or
+  //   marked in between, it is dirty. (An abort clears no mark.)
+  // - A part of a GlobalTransaction takes the other documents along, each with its newer changes. Such a document can't
+  //   follow while another thread owns it, or while a transaction is open in it that was started after its part. Then
+  //   canUndo and canRedo return false, and undo and redo change nothing in any document.
+  // - An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;

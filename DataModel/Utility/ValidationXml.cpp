@@ -5,8 +5,8 @@
 
 namespace Qv {
 namespace {
-// Leaves the segments' meta-type records alone, since a running migration reads the stored versions from them. The file
-// needs no records, because the indexes of the meta types are removed from it.
+// Writes no records of meta types: a running migration may still read the stored ones, and the file needs none, since
+// it names no indexes of meta types.
 class ValidationXMLVisitor : public XmlBulkSaveVisitor {
 public:
   explicit ValidationXMLVisitor(const std::vector<Entity*>& entities) {

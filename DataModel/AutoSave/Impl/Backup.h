@@ -15,9 +15,9 @@ class AutoSaveController;
 class ZipPackage;
 struct AutoSaveChain;
 
-// For the auto-save thread. After a failure the remaining steps do nothing, and report() tells of it. A second read()
-// does nothing either. Only prepare() looks at more of the document than its entities and blobs. A close of the
-// document waits until this object is destroyed.
+// One backup of a document, on the auto-save thread. Call the steps in their order. After a failure the others do
+// nothing, and report() tells of it. Only prepare() looks at more of the document than its entities and blobs. A close
+// of the document waits until this object is destroyed.
 class Backup {
 public:
   static bool copyMetaFile(const std::wstring& documentPath, const std::wstring& recoveryPath, Status&);

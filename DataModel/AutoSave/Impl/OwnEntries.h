@@ -34,7 +34,7 @@ private:
   std::mutex m_writing;        // write() holds it, and takes it before m_mutex
   mutable std::mutex m_mutex;  // guards the members below; nobody holds it while files are used
   std::map<std::wstring, Entry> m_entries;
-  // The keys are folders; a folder without removals has other changes.
+  // For each folder whose list must be written: the entries to remove, perhaps none.
   std::map<boost::filesystem::path, std::set<std::wstring>> m_removals;
 };
 }

@@ -4,10 +4,10 @@
 // order:
 //
 //   create   documentCreated, before DocumentMgr knows the document
-//   open     topLevelDocumentOpening (before), documentLinksLoaded (before, after), documentHalfOpened,
-//            topLevelDocumentOpening (after); documentMigratorsCompleted after a migration. Only an OpenDocumentRequest
-//            adds documentFullyOpened. A failure ends with documentOpenFailed, after documentClosed if there was a
-//            document.
+//   open     topLevelDocumentOpening (before), documentLineageIdChanged, documentLinksLoaded (before, after),
+//            documentHalfOpened, topLevelDocumentOpening (after); documentMigratorsCompleted after a migration. Only an
+//            OpenDocumentRequest adds documentFullyOpened. A failure ends with documentOpenFailed, after documentClosed
+//            if there was a document.
 //   change   onDocumentChange before and after each change of changeType(); documentDirtyFlagChanging each time the
 //            document is marked dirty
 //   save     documentPreSave, documentLinksPresaved, documentSaved. A receiver of the first two can cancel the save

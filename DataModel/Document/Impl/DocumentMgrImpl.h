@@ -160,7 +160,8 @@ public:
   // Contexts, on the UI thread. For a new copy, postOpen() must still be called. A promoted document counts as already
   // open.
   XRefContext* xRefContext(const Document* contextDocument, bool create, int wantedNumber = 0);
-  // False when the old document had no context.
+  // Gives the new document the context of the old one. False when the old document had none. If the new document has
+  // a context already, the old one keeps its own until it closes.
   bool replaceContextDocument(const Document* oldContext, const Document* newContext);
   // Call this when no document has the path any more. Call it with an empty path when a document has closed, which may
   // have used external files. Contexts that have ended can then remove the files that they had to leave there.

@@ -140,7 +140,7 @@ void DocumentMigrators::initializeAllAssets(Status& status) {
     if (!AssetUtil::isValidAsset(asset, false)) continue;  // a receiver has closed the asset
     ScopedStatusMerger initializing(status);
     asset->impl()->fullyInitializeIfNeeded(initializing);
-    // Needed if the initialization of this asset has called this function.
+    // For the asset whose initialization has led here: the call above skips it.
     asset->impl()->migrators().runDelayed(initializing);
     if (!initializing.isError() || !asset->adapter() || !asset->adapter()->isRequiredForFileLoad()) continue;
     QV_ALERT(formatText(L"Failed to fully initialize asset: %1% Error : %2%", asset->name(), initializing.toString()));

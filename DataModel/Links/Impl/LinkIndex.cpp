@@ -17,7 +17,7 @@ using LinksByManager = std::unordered_map<const LinkMgr*, std::unordered_set<Lin
 struct IndexedLinks {
   std::mutex mutex;
   LinksByTarget byTarget;
-  // With the key null, byManager has the links that wait for a target. Links that rest are in the second map.
+  // The links of each manager by their open target. Those under null look for one; those that rest are in `resting`.
   std::unordered_map<const LinkMgr*, LinksByTarget> byManager;
   std::unordered_map<const LinkMgr*, std::unordered_map<std::wstring, std::unordered_set<LinkInfo*>>> resting;
   std::unordered_map<const LinkInfo*, std::wstring> restingPaths;

@@ -50,7 +50,7 @@ void GraphBuilder::enter(Document* document, const std::shared_ptr<DocumentNode>
   m_documentsInWalk.insert(document);
 }
 
-// Gives the relationship, which belongs to the innermost level, its target. The links of a new node are walked next.
+// Sets the node to which the relationship leads. The links of a new node are walked next.
 void GraphBuilder::addChildNode(const std::shared_ptr<LinkInfo>& link, GDX::Relationship& relationship) {
   const bool isDerived = link->linkType() == LinkInfo::ELinkType::eDerived;
   if (relationship.isMissingXRef() || (isDerived && !m_bFollowDerived)) return;

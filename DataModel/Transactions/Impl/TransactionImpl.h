@@ -51,8 +51,7 @@ public:
   bool canRedoUpTo(const Transaction* child) const;  // false when a state that the redo needs is missing
   // The parts of global transactions that an undo (redo) up to the child would meet.
   std::vector<const Transaction*> partsUpTo(const Transaction* child, bool undoing) const;
-  // When this transaction has ended, those of its children that are parts of global transactions leave these, and are
-  // undone with it.
+  // Called at the end of this transaction: its children leave their global transactions, and are undone with it.
   void releaseParts();
   void clearDoneChanges();  // also clears the transactions around this one, but leaves what is still open
   void clearUndoneChanges();
