@@ -3,7 +3,7 @@
 //
 //   QV_BENCH(packages, 400) { ... n ... report("save", seconds([&] { ... })); }
 //
-// qvbench runs them all, qvbench NAME [SIZE] one. Each prints lines "BENCH.STEP SECONDS".
+// qvbench runs them all, qvbench NAME [SIZE] one. Each prints lines "BENCH.STEP FIGURE UNIT".
 #include <algorithm>
 #include <chrono>
 #include <string>
@@ -18,7 +18,7 @@ struct Road {
   const Road* next;
 };
 
-void report(const std::string& step, double seconds);
+void report(const std::string& step, double figure, const char* unit = "s");
 double peakMegabytes();  // the largest memory that the process has used so far
 
 template <class Work>

@@ -1,4 +1,4 @@
-// One document with n images of 8 MB. Each figure is a multiple of the time of a plain copy of its file.
+// One document with n images of 8 MB, whose steps are timed in plain copies of its file; and many small images.
 #include "Bench/Bench.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
@@ -114,7 +114,7 @@ void reportInCopies(const std::string& name, const ImageDocument& images, const 
     images.remove("plain");
   }
   std::sort(ratios.begin(), ratios.end());
-  report(name, ratios[ratios.size() / 2]);
+  report(name, ratios[ratios.size() / 2], "copies");
 }
 
 void reportLargeImages(unsigned n) {
@@ -196,9 +196,9 @@ double secondsForSmallImages(unsigned count) {
 QV_BENCH(blobs, 64) {
   Host::registerTypes();
   reportLargeImages(n);
-  report("peakMB", peakMegabytes());
+  report("peakMemory", peakMegabytes(), "MB");
   const double few = secondsForSmallImages(20'000);
-  report("smallSeconds", few);
-  report("smallTimesFour", secondsForSmallImages(80'000) / few);
+  report("small", few);
+  report("smallTimesFour", secondsForSmallImages(80'000) / few, "x");
 }
 }

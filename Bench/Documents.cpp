@@ -26,7 +26,7 @@ QV_BENCH(life, 200000) {
            }));
   };
   transaction("create", [&] { SampleEntity::makeMany(segment, n, 16); });
-  report("createdMB", peakMegabytes());
+  report("createdMemory", peakMegabytes(), "MB");
   transaction("modify", [&] {
     for (unsigned int id = 0; id < n; ++id) {
       const PassiveRef<SampleEntity> entity(segment, id);
@@ -35,12 +35,12 @@ QV_BENCH(life, 200000) {
   });
   report("undo", seconds([&] { mgr->undo(nullptr); }));
   report("redo", seconds([&] { mgr->redo(nullptr); }));
-  report("redoneMB", peakMegabytes());
+  report("redoneMemory", peakMegabytes(), "MB");
   report("save", seconds([&] { save(document); }));
-  report("savedMB", peakMegabytes());
+  report("savedMemory", peakMegabytes(), "MB");
   closeAll();
   report("open", seconds([&] { open(folder.file(0), n); }));
-  report("peakMB", peakMegabytes());
+  report("peakMemory", peakMegabytes(), "MB");
   closeAll();
 }
 
@@ -53,8 +53,8 @@ QV_BENCH(documents, 200000) {
   closeAll();
   report("open", seconds([&] { open(path, n); }));
   report("close", seconds(closeAll));
-  report("peakMB", peakMegabytes());
-  report("fileMB", static_cast<double>(std::filesystem::file_size(path)) / 1e6);
+  report("peakMemory", peakMegabytes(), "MB");
+  report("fileSize", static_cast<double>(std::filesystem::file_size(path)) / 1e6, "MB");
 
   const unsigned int many = 4000;
   report("manyMake", seconds([&] {

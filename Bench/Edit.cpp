@@ -36,7 +36,7 @@ QV_BENCH(edit, 200000) {
     segment->rootEntityIds(names);
     for (const std::string& name : names) segment->removeRoot(name);
   });
-  report("peakMB", peakMegabytes());
+  report("peakMemory", peakMegabytes(), "MB");
 }
 
 // Makes one entity and undoes that, first in an assembly with many components, then in a document with many assets.

@@ -1,5 +1,5 @@
 // A Python script reads, writes and observes the entities of the edit bench. `plain` is Python's own JSON round trip
-// of as many entities; the steps that end in "ToPlain" are measured against it. All are medians.
+// of as many entities; the steps that end in "ToPlain" are multiples of it. All are medians.
 #include "Platform/Commands/Scripting.h"
 
 #include "Bench/Bench.h"
@@ -56,8 +56,8 @@ def seconds(work):
 
 def measure(name, work, against_plain=True):  # side by side, so that both meet the same load of the machine
     runs = [(seconds(work), seconds(plain) if against_plain else 1) for _ in range(5)]
-    print("scripting.%s %.4g" % (name, statistics.median(own for own, _ in runs)))
-    if against_plain: print("scripting.%sToPlain %.3g" % (name, statistics.median(own / other for own, other in runs)))
+    print("scripting.%s %.4g s" % (name, statistics.median(own for own, _ in runs)))
+    if against_plain: print("scripting.%sToPlain %.3g x" % (name, statistics.median(own / other for own, other in runs)))
 
 measure("plain", plain, False)
 measure("ids", ids)

@@ -26,7 +26,7 @@ public:
     prepare();
     const std::size_t bytesBefore = mallinfo2().uordblks;
     time("select", [&] { select(m_paths); });
-    m_figures["bytes"] = double(mallinfo2().uordblks - bytesBefore) / m_count;
+    m_figures["selectionSize"] = double(mallinfo2().uordblks - bytesBefore) / m_count;
     timeIntersect();
     timeRenames();
     timeEdit("deleteOthers", [&] { removeOthers(); });
@@ -150,6 +150,6 @@ QV_BENCH(selection, 100000) {
   }
   for (auto& [step, all] : figures) {
     std::ranges::sort(all);
-    Qv::Bench::report(step, all[runs / 2]);
+    Qv::Bench::report(step, all[runs / 2], step == "selectionSize" ? "bytes" : "s");
   }
 }

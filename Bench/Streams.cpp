@@ -55,7 +55,7 @@ QV_BENCH(streams, 200000) {
   report("write", medianSeconds(5, [&] { segment.save(); }));
   report("read", medianLoad(segment, false));
   report("read8", medianLoad(segment, true));
-  report("bytesPerEntity", segment.bytes() / n);
+  report("entitySize", segment.bytes() / n, "bytes");
   std::deque<StoredSegment> parts;
   for (int i = 0; i < 8; ++i) parts.emplace_back(n / 8);
   report("write8", medianSeconds(5, [&] { tbb::parallel_for(0, 8, [&](int i) { parts[i].save(); }); }));

@@ -21,8 +21,8 @@ Road::Road(const char* name, unsigned int size, void (*run)(unsigned int))
   first = this;
 }
 
-void report(const std::string& step, double seconds) {
-  std::printf("%s.%s %.4g\n", running->name, step.c_str(), seconds);
+void report(const std::string& step, double figure, const char* unit) {
+  std::printf("%s.%s %.4g %s\n", running->name, step.c_str(), figure, unit);
   std::fflush(stdout);
 }
 
