@@ -7,6 +7,7 @@
 #include <DataModel/AutoSave/AutoSaveController.h>
 #include <DataModel/Document/Document.h>
 #include <DataModel/Document/DocumentMgr.h>
+#include <DataModel/Transactions/TransactionMgr.h>
 #include <DataModel/Utility/FileUtilities.h>
 #include <iostream>
 
@@ -49,6 +50,8 @@ void tell(const std::string& when) {
 // The next open of the frame has the change.
 void lengthen() {
   Qv::Document* const bolt = open(L"bolt.part");
+  edit(bolt, "Lengthen", [](Qv::Segment* design) { Qv::StrongRef<Bolt>(design->rootEntity("Bolt"))->length(200); });
+  bolt->transactionMgr()->undo();  // that was too long
   edit(bolt, "Lengthen", [](Qv::Segment* design) { Qv::StrongRef<Bolt>(design->rootEntity("Bolt"))->length(20); });
   saveAndClose(bolt);
 }
