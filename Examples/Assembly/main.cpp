@@ -10,6 +10,7 @@
 #include <DataModel/Transactions/TransactionMgr.h>
 #include <DataModel/Utility/FileUtilities.h>
 #include <iostream>
+#include <stdexcept>
 
 using Qv::Examples::Component;
 
@@ -67,7 +68,8 @@ void lengthenInContext() {
   // Asked once more, it warns if somebody has saved the bolt meanwhile. The copy would undo that.
   Qv::DocumentMgr::get()->openForReferenceXA(bolt->path(), frame, status, nullptr);
   check(status);
-  Qv::Utility::copyFile(bolt->path(), bolt->originalPath(), /*overwrite*/ true);
+  if (!Qv::Utility::copyFile(bolt->path(), bolt->originalPath(), /*overwrite*/ true))
+    throw std::runtime_error("The bolt can't be written");
   frame->close();
 }
 
