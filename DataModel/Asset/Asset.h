@@ -219,7 +219,7 @@ public:
   // name of the link; see XAssetRef::linkName(). The asset owns the reference.
   // Returns null when the reference would close a cycle. A hidden asset counts as referenced by its parent. The result
   // is also null when the target or its document is closing, or when the target is in another document whose file
-  // doesn't exist: it was never saved, or its file was moved or deleted while it is open. Save that document first.
+  // doesn't exist: it was never saved, or its file was moved or deleted while it is open. Mark and save it first.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each call removes one use. The reference is deleted when no use is left, or at once with `force`. Returns false

@@ -38,8 +38,8 @@ struct StoredSegment {
   using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
 
   explicit StoredSegment(Segment* segment) : xSegRefTable(segment) {}
-  // What the next save takes over: the keys of references, and the counter, so that no id is given away twice. It makes
-  // the rest anew.
+  // What the next save takes over: the keys of references, the versions, and the counter, so that no id is given away
+  // twice. The save makes the rest anew.
   StoredSegment next() const {
     StoredSegment next(xSegRefTable.owningSeg());
     next.xSegRefTable = xSegRefTable;
