@@ -86,24 +86,23 @@ bool hasEntry(const Request& request, const Asset* asset) {
 
 // Marks the assets that have changed since the request began and got its number. Nothing records the changes of an
 // asset that is not transacting, so it always counts as changed. Assets without an entry are smudged when they have no
-// mark yet, since the next save would leave their changes out.
+// mark yet, since the next save would leave their changes out. They come first, so that a receiver can save the
+// document as soon as it is dirty.
 void markChangedAssets(const Request& request, std::uint64_t number) {
-  for (unsigned int i = 0; i < request.assets(); ++i) {
-    Asset* const asset = request.openAssetAt(i);
-    if (!asset || request.changeType(i) == EChangeType::eClean) continue;
-    if (!asset->isTransacting() || asset->transactionMgr()->isChanged())
-      asset->markChange(request.changeType(i), /*newRevision*/ true);
-  }
   const Document* last = nullptr;
   for (unsigned int i = 0; i < request.assets(); ++i) {
     const Asset* const asset = request.openAssetAt(i);
-    if (!asset || request.changeType(i) == EChangeType::eClean || asset->document() == last) continue;
-    last = asset->document();
-    if (last->changeType() == EChangeType::eClean || !last->impl()->lacksMarksSince(number)) continue;
-    last->impl()->forEachAsset([&](Asset* other) {
-      if (other->impl()->lacksMarkSince(number) && !hasEntry(request, other))
-        request.smudgesAt(i) ? other->markSmudge() : other->markHardSmudge();
-    });
+    const EChangeType type = request.changeType(i);
+    if (!asset || type == EChangeType::eClean) continue;
+    if (asset->isTransacting() && !asset->transactionMgr()->isChanged()) continue;
+    const Document* const document = asset->document();
+    if (document != last && document->impl()->lacksMarksSince(number))
+      document->impl()->forEachAsset([&](Asset* other) {
+        if (!other->impl()->lacksMarkSince(number) || hasEntry(request, other)) return;
+        type == EChangeType::eSmudge ? other->markSmudge() : other->markHardSmudge();
+      });
+    last = document;
+    if (Asset* const changed = request.openAssetAt(i)) changed->markChange(type, /*newRevision*/ true);
   }
 }
 }

@@ -129,14 +129,23 @@ TEST_F(RequestTest, WhatIsMarked) {
 }
 
 TEST_F(RequestTest, EachSaveHoldsTheChangesOfAssetsWithoutAnEntry) {
+  struct SaverOfDirtyDocuments : DocumentEventSite {
+    SaverOfDirtyDocuments() { DocumentEventSource::get()->subscribe(this); }
+    ~SaverOfDirtyDocuments() override { DocumentEventSource::get()->unsubscribe(this); }
+    void onDocumentChange(DocumentChangeEvent* event) override {
+      if (event->timing() != Event::eAfter || event->afterChange() != EChangeType::eDirty) return;
+      Status status;
+      EXPECT_TRUE(event->document()->save(status, nullptr));
+    }
+  };
   Segment* const unnamed = createAsset(document, L"Unnamed")->segment(SegmentType::eDesign);
   Shape* const other = Shape::add(unnamed, nullptr, L"other", Shape::eGroup, {0, 0, 0, 0});
   TransactionUtil::Transactor transaction(asset, "Edits");
   for (const wchar_t* const name : {L"first", L"second"}) {
     Status status;
     const RequestPtr request = GenericRequest::make(asset, [&](Status&) { other->rename(name); });
+    const SaverOfDirtyDocuments saver;
     RequestProcessor::processChangeRequest(request.get(), /*preview*/ false, status);
-    save();
   }
   transaction.commit();
   saveAndReopen();
