@@ -4,7 +4,7 @@
 #include <functional>
 
 namespace Qv {
-// A request whose edit is a function. When that changes entities of other assets, too, call addAsset() for each of
+// A request whose edit is a function. When that also changes assets of other documents, call addAsset() for each of
 // these, since the next save leaves them out otherwise.
 class GenericRequest : public Request {
 public:
