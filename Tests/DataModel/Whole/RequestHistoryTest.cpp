@@ -207,7 +207,7 @@ void RequestHistoryTest::edit(Open& open, Request* request) {
   const std::string name(1, static_cast<char>('a' + next(3))), text = std::to_string(++m_nTexts);
   std::string& shown = open.state[std::to_string(asset) + name];
   Segment* const segment = design(open.document, asset);
-  request->addAsset(open.document->asset(asset));
+  if (next(2) == 0) request->addAsset(open.document->asset(asset));
   log((shown.empty() ? "add " : "remove ") + std::to_string(asset) + name, &open);
   if (!shown.empty()) {
     open.state.erase(std::to_string(asset) + name);
