@@ -99,7 +99,10 @@ void markChangedAssets(const Request& request, std::uint64_t number) {
     if (document != last && document->impl()->lacksMarksSince(number))
       document->impl()->forEachAsset([&](Asset* other) {
         if (!other->impl()->lacksMarkSince(number) || hasEntry(request, other)) return;
-        type == EChangeType::eSmudge ? other->markSmudge() : other->markHardSmudge();
+        if (type == EChangeType::eSmudge)
+          other->markSmudge();
+        else
+          other->markHardSmudge();
       });
     last = document;
     if (Asset* const changed = request.openAssetAt(i)) changed->markChange(type, /*newRevision*/ true);
