@@ -39,7 +39,9 @@ public:
   void docHubId(const std::string& id) { m_hubId = id; }
   const std::wstring& docHubName() const { return m_hubName; }
   void docHubName(const std::wstring& name) { m_hubName = name; }
-  std::uint32_t orvidaPID() const { return m_processId; }  // the process that the copy belongs to
+  // The process that the copy belongs to.
+  std::uint32_t orvidaPID() const { return m_processId; }
+  void orvidaPID(std::uint32_t id) { m_processId = id; }
   // False for the copy of an unchanged document. Such a copy is needed when links to changed documents lead through it.
   bool hasUnsavedChanges() const { return m_bUnsavedChanges; }
   void hasUnsavedChanges(bool has) { m_bUnsavedChanges = has; }

@@ -1,5 +1,6 @@
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 
@@ -252,8 +253,10 @@ void OwnCopies::keepCopiesOfDependents(const Document* topLevel) {
     Document* const document = dependent == m_documentsByPath.end() ? nullptr : dependent->second;
     const bool isNeeded = document ? document != topLevel && hasUnsavedWork(document) : m_unopened.contains(name);
     lock.unlock();
-    const std::optional<AutoSavedFileInfo> entry = isNeeded ? folder->keepCopy(name) : std::nullopt;
+    std::optional<AutoSavedFileInfo> entry = isNeeded ? folder->keepCopy(name) : std::nullopt;
     if (!entry) continue;
+    // A recovered copy still names the killed process. No other process may take it from the open document.
+    if (document) entry->orvidaPID(ThisInstance::id());
     RecoveryFolder::announceCopy(*entry);
     m_entries.put(*entry);
     if (!document) continue;

@@ -227,13 +227,21 @@ TEST_F(ChainTest, DependentsAreRecoveredFromTheBottomUp) {
 }
 
 TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveAndNotWithTheTopDocument) {
-  for (const bool isBackedUpAgain : {false, true}) {
-    SCOPED_TRACE(isBackedUpAgain);
+  for (const auto& [isRecovered, isBackedUpAgain] : {std::pair(false, false), {false, true}, {true, false}}) {
+    SCOPED_TRACE(testing::Message() << isRecovered << isBackedUpAgain);
     editBoth();
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    if (isRecovered) {
+      crashWithSeveral();
+      m_top = recover(copiesOfEndedProcess().at(0));
+      m_part = partOf(m_top);
+    }
     m_part->addLock(L"test");  // otherwise the part would close with the top document
     m_top->close();
     ASSERT_TRUE(DocumentMgr::get()->isValid(m_part, /*acceptOpening*/ false));
+    std::vector<AutoSavedFileInfo> ofOthers;
+    controller().getAllRecoverFiles(ofOthers, /*excludeOwn*/ true, /*reread*/ true);
+    EXPECT_TRUE(ofOthers.empty()) << "Another process could take the copy of the open part.";
     if (isBackedUpAgain) backUp(m_part);
     EXPECT_EQ(copies(), 1);
     controller().remoteTermination(true);
