@@ -9,6 +9,7 @@
 #include "DataModel/Links/LinkUtility.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace Qv {
 namespace {
@@ -101,10 +102,10 @@ void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   };
   if (m_available.contains(mainCopy)) return;
   add(mainRecord);
-  for (const AutoSavedFileInfo& record : copiesInContextOf(mainRecord)) {
-    add(record);
-    m_inContextFolder[mainCopy].push_back(record.autoSavedFile());
-  }
+  const std::vector<AutoSavedFileInfo> inContext = copiesInContextOf(mainRecord);
+  for (const AutoSavedFileInfo& record : inContext) m_inContextFolder[mainCopy].push_back(record.autoSavedFile());
+  // A copy that could not be recovered before stands in front of the newer ones.
+  for (const AutoSavedFileInfo& record : std::views::reverse(inContext)) add(record);
 }
 
 // The files that have to be open before the given file or copy. If one of these files has a copy, the copy is returned

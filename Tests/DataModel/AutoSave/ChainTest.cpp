@@ -464,8 +464,9 @@ TEST_F(ChainTest, APartComesBackOnceWhenAKillHasLeftItsFormerCopy) {
 }
 
 TEST_F(ChainTest, APartThatCanNotBeOpenedYetStaysOnOfferWhenItsAssemblyCloses) {
-  for (const bool isKilledAgain : {false, true}) {
-    SCOPED_TRACE(isKilledAgain);
+  enum EThen { eCloses, eIsKilled, eIsKilledAfterNewWork };
+  for (const EThen then : {eCloses, eIsKilled, eIsKilledAfterNewWork}) {
+    SCOPED_TRACE(then);
     make("bolt");
     make("part");
     make("top", {"part"});
@@ -481,8 +482,20 @@ TEST_F(ChainTest, APartThatCanNotBeOpenedYetStaysOnOfferWhenItsAssemblyCloses) {
       EXPECT_TRUE(status.isWarning()) << status.toString();
     }
     std::filesystem::rename(file("away"), file("bolt"));
-    if (!isKilledAgain) open("top")->close();
-    EXPECT_EQ(tree(recover(crash())), isKilledAgain ? "top(part(bolt))" : "part(bolt)");
+    if (then == eCloses) open("top")->close();
+    if (then == eIsKilledAfterNewWork) {
+      root(open("part"))->name(L"newer");
+      open("part")->asset(0u)->markDirty(/*newRevision*/ true);
+      ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
+    }
+    Status status;
+    const Document* const recovered = controller().recover(crash(), status);
+    ASSERT_TRUE(recovered) << status.toString();
+    const char* const expected[] = {"part(bolt)", "top(part(bolt))", "top(newer)"};
+    EXPECT_EQ(tree(recovered), expected[then]);
+    const Document* const older = DocumentMgr::get()->document(path("part (other version 1)"));
+    EXPECT_EQ(older ? tree(older) : "", then == eIsKilledAfterNewWork ? "part(bolt)" : "");
+    EXPECT_EQ(status.isOk(), !older) << status.toString();
     DocumentMgr::get()->impl()->closeAll();
     EXPECT_EQ(copies(), 0);
   }
