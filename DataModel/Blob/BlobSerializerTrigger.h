@@ -28,6 +28,7 @@ protected:
   BlobSerializerTrigger(Segment*, uint64 id);
   ~BlobSerializerTrigger() override = 0;
   EntityMetaType* onMetaType() const override;
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
 
   // Returns the entity's part, and marks the part and its folder as used. An entity keeps its part, even when a save
   // has swept the part and an undo has brought back the entity. An entity without a part gets a new one. In a copy or a

@@ -48,6 +48,7 @@ protected:
   ImageSerializer(Segment*, uint64 id);
   ~ImageSerializer() override = default;
   std::wstring onToString() override { return {}; }
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
   QV_ENTITY_CLASS(ImageSerializer)
 
 private:

@@ -25,6 +25,7 @@ public:
 protected:
   DocumentDataRoot(Segment*, uint64 id);
   std::wstring onToString() override;
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
   QV_ENTITY_CLASS(DocumentDataRoot)
 
 private:

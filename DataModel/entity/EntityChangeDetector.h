@@ -78,6 +78,7 @@ protected:
   EntityChangeDetector(Segment* segment, const boost::uuids::uuid& derivedAssetGuid);
   EntityChangeDetector(Segment* segment, uint64 id);
   std::wstring onToString() override;
+  void version(std::uint32_t version) { migratingVersion(s_metaType(), version); }
   void onPreDeletion(DataChange::ETransact transact) override;
   void onObservedEntityPostChange(StrongRef<Entity> entity, DataChange::ETransact transact, const EChangeType& change,
                                   DataChange* details) override;
