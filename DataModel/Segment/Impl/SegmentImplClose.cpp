@@ -7,6 +7,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Refs/LockedStrongRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/Visitor/XDocRefsVisitor.h"
@@ -34,7 +35,7 @@ void logReffingAssets(const Segment* segment) {
   AppLogMgr::appLog(AppLogMgr::eTrace, text);
 }
 
-void logReferrers(Segment* segment, const std::vector<Entity*>& leaking) {
+void logReferrers(Segment* segment, const std::vector<StrongRef<Entity>>& leaking) {
   if (segment->asset()) logReffingAssets(segment);
   const std::set<StrongRef<Entity>> targets(leaking.begin(), leaking.end());
   XSegRefsVisitorContext context(segment, targets);
@@ -114,9 +115,15 @@ bool SegmentImpl::close() {
 bool SegmentImpl::discard() {
   if (!m_bClosing) unregister();
   if (m_bStandalone) releaseEntities();
-  if (m_entities.size() != 0) {
+  // Entities whose last lock a worker has released wait for this thread to delete them, so they don't count as leaked.
+  const auto isLeaking = [this] {
+    if (m_entities.size() != 0) LockedStrongRefBase::releaseLeftEntities(m_pAsset);
+    return m_entities.size() != 0;
+  };
+  if (isLeaking()) {
     reportLeaks();
-    if (!GeneralOptionGroup::crashOrvidaWhenEntityLeaksFound()) return false;
+    // The last of them may have ended since, when a worker has unlocked it.
+    if (isLeaking() && !GeneralOptionGroup::crashOrvidaWhenEntityLeaksFound()) return false;
   }
   if (m_pAsset) m_pAsset->impl()->_remove(m_pInterface);
   Segment* const interface = m_pInterface;
@@ -134,12 +141,11 @@ SegmentImpl::~SegmentImpl() {
 }
 
 void SegmentImpl::reportLeaks() const {
-  std::vector<Entity*> entities;
-  m_entities.forEach([&](Entity* current) { entities.push_back(current); });
   // A worker may unlock an entity meanwhile. Without these references, the next short one would be its last.
-  const std::vector<StrongRef<Entity>> kept(entities.begin(), entities.end());
+  std::vector<StrongRef<Entity>> entities;
+  this->entities(entities);
   std::map<std::string, int> counts;
-  for (const Entity* const current : entities) ++counts[current->metaType()->name()];
+  for (const StrongRef<Entity>& current : entities) ++counts[current->metaType()->name()];
   std::vector<std::pair<std::string, int>> largest(counts.begin(), counts.end());
   std::stable_sort(largest.begin(), largest.end(), [](const auto& a, const auto& b) { return a.second > b.second; });
   if (largest.size() > 5) largest.resize(5);
@@ -159,18 +165,18 @@ void SegmentImpl::reportLeaks() const {
   // nobody, so it is cut.
   if (entities.size() > 1000) entities.resize(1000);
   std::set<const Entity*> owned;
-  for (Entity* const current : entities) {
-    if (owned.count(current)) continue;
-    ReachableEntitiesVisitor visitor(m_pInterface, {StrongRef<Entity>(current)});
+  for (const StrongRef<Entity>& current : entities) {
+    if (owned.count(current.target())) continue;
+    ReachableEntitiesVisitor visitor(m_pInterface, {current});
     visitor.calculateResults(/*withLeaked*/ false);
     for (const StrongRef<Entity>& reached : visitor.reachableEntities())
       if (reached != current) owned.insert(reached.target());
   }
   std::wstring line;
-  for (Entity* const entity : entities) {
-    if (owned.count(entity)) continue;
+  for (const StrongRef<Entity>& entity : entities) {
+    if (owned.count(entity.target())) continue;
     line += L"[" + entity->toString() + formatText(L". Ref count: %1%] ", entity->refCount() - 1);
-    if (m_pAsset && !Test::TestMgr::testing()) trackLeak(m_pAsset, entity);
+    if (m_pAsset && !Test::TestMgr::testing()) trackLeak(m_pAsset, entity.target());
   }
   AppLogMgr::appLog(AppLogMgr::eFailure, L"Actual leaking entities: " + line);
 }

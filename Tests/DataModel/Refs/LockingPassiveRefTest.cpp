@@ -3,7 +3,9 @@
 #include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
 #include "Tests/DataModel/Documents.h"
 
@@ -59,6 +61,20 @@ TEST_F(LockingPassiveRefTest, TheOwningThreadDeletesWhatAWorkerLetGoLast) {
     EXPECT_EQ(ref.getSegment(), nullptr);
   }
   Application::get()->tasks().executeAll();
+}
+
+// The entity must outlast the report, and then nothing keeps the document in memory.
+TEST_F(LockingPassiveRefTest, ACloseReportsAnEntityThatAWorkerUnlocksMeanwhile) {
+  LockedStrongRef<SimplePerson> locked = LockingPassiveRef<SimplePerson>(makeRoot()).lock();
+  const Alerts alerts;
+  std::wstring log;
+  AppLogMgr::receiver([&](const AppLogMgr::Entry& entry) {
+    log += entry.text;
+    if (entry.text.starts_with(L"Could not find any referencing")) std::thread([&] { locked.unlock(); }).join();
+  });
+  EXPECT_TRUE(document->close());
+  AppLogMgr::receiver({});
+  EXPECT_NE(log.find(L"Ref count: 0] "), log.npos) << ToHString(log);
 }
 
 TEST_F(LockingPassiveRefTest, EachWaiterCounts) {
