@@ -99,7 +99,8 @@ XAssetRef::~XAssetRef() {
   if (!m_pTarget) return;
   Document* const document = target()->document();
   target()->releaseLock(m_lockName);
-  if (document != m_pSource->document()) document->impl()->use().releaseLock(/*closing*/ true);
+  if (document != m_pSource->document())
+    document->impl()->use().releaseLock(/*closing*/ !m_pSource->document()->impl()->use().spares(document));
 }
 
 std::shared_ptr<LinkInfo> XAssetRef::link() const {

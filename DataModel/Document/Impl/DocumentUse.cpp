@@ -53,12 +53,6 @@ public:
   std::vector<unsigned> m_sessionWideIds;
 };
 
-// The documents that closeOnly() spares: on this thread, the end of a reference doesn't close them.
-std::multiset<const DocumentUse*>& sparedByThread() {
-  static thread_local std::multiset<const DocumentUse*> spared;
-  return spared;
-}
-
 void giveUpChanges(Document* document) {
   DocumentImpl* const impl = document->impl();
   impl->use().stepAside();
@@ -84,7 +78,7 @@ void DocumentUse::releaseLock(bool closing, bool atOnce) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
   const unsigned id = m_pDocument->sessionWideID();
   ScopedLock lock(m_lockWord, ScopedLock::eWriter);
-  if (closing && !sparedByThread().contains(this)) m_bCloseHeldBack = true;
+  if (closing) m_bCloseHeldBack = true;
   const bool closes = --m_nLockCount == 0 && m_bCloseHeldBack;
   lock.release();
   if (closes && atOnce && WorksFor::current() == WorksFor::uiThread)
@@ -149,24 +143,20 @@ void DocumentUse::cancelClose() {
 }
 
 void DocumentUse::closeOnly(const std::vector<Document*>& documents) {
-  std::set<DocumentUse*> others;
-  const std::set<const Document*> given(documents.begin(), documents.end());
-  for (const Document* const document : documents)
-    for (const Asset* const asset : document->impl()->collectAllAssets())
-      for (const Asset* const target : asset->impl()->targets())
-        if (!given.contains(target->document())) others.insert(&target->document()->impl()->use());
-  for (DocumentUse* const other : others) {
-    other->addLock();
-    sparedByThread().insert(other);
+  std::vector<unsigned> ids;  // a receiver may open a document, which could get the address of a closed one
+  for (const Document* const document : documents) {
+    ids.push_back(document->sessionWideID());
+    document->impl()->use().m_bGivenUp = true;
   }
-  for (auto document = documents.rbegin(); document != documents.rend(); ++document)
-    if (DocumentMgr::get()->isValid(*document, /*acceptOpening*/ false) && (*document)->lockCount() == 0)
-      (*document)->close();
-  for (DocumentUse* const other : others) {
-    sparedByThread().erase(sparedByThread().find(other));
-    other->releaseLock(/*closing*/ false);
-  }
+  const DocumentMgr* const mgr = DocumentMgr::get();
+  for (auto id = ids.rbegin(); id != ids.rend(); ++id)
+    if (Document* const document = mgr->documentBySessionWideId(*id); document && document->lockCount() == 0)
+      document->close();
+  for (const unsigned id : ids)
+    if (const Document* const document = mgr->documentBySessionWideId(id)) document->impl()->use().m_bGivenUp = false;
 }
+
+bool DocumentUse::spares(const Document* used) const { return m_bGivenUp && !used->impl()->use().m_bGivenUp; }
 
 // ---- Windows ----
 
@@ -261,7 +251,8 @@ bool DocumentUse::forgetHeld(const Document* document) {
 
 void DocumentUse::releaseHeldDocuments() {
   for (const Document* const held : heldDocuments())
-    if (forgetHeld(held)) held->impl()->use().releaseLock(/*closing*/ !held->impl()->use().isInWindow());
+    if (forgetHeld(held))
+      held->impl()->use().releaseLock(/*closing*/ !held->impl()->use().isInWindow() && !spares(held));
 }
 
 // Follows the references and holds from this document downwards, and ends each hold on a document that leads to the

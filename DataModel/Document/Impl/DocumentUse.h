@@ -35,6 +35,7 @@ public:
   // Closes the documents that nothing else locks, beginning with the last. No other document closes because it loses
   // its last lock here.
   static void closeOnly(const std::vector<Document*>&);
+  bool spares(const Document* used) const;  // true when `used` stays open although this document lets go of it
 
   // ---- Windows ----
   bool isShown() const;  // true when the application has opened the document, or a document that shows it
@@ -74,6 +75,7 @@ private:
   std::atomic<unsigned> m_nOwnLocks = 0;       // the locks of the application
   std::atomic<unsigned> m_nHolders = 0;        // the number of documents that hold this one open
   std::atomic<bool> m_bCloseHeldBack = false;  // true when the document has to close with the release of its last lock
+  std::atomic<bool> m_bGivenUp = false;        // true while closeOnly() closes the document
   // True from the time when the application makes or opens the document until it closes it.
   std::atomic<bool> m_bInWindow = true;
   std::atomic<bool> m_bSteppedAside = false;  // true until the document gets a path of its own

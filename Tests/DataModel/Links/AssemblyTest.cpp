@@ -864,31 +864,37 @@ TEST_P(AssemblyTest, WorkersWhoseAssembliesShareAPartLeaveItOpen) {
   part->releaseLock(L"window");
 }
 
-// Only a worker's release closes the part, not that by the documents that are given up.
+// The documents that are given up don't close the part with their references, but its last other user does.
 TEST_P(AssemblyTest, APartClosesThoughItsLastUserLetsGoDuringAFailedOpen) {
   for (const char* const name : {"part", "top"}) make(name);
   make("given up", {"part"});
-  const Document* const top = open("top");
-  Status status;
-  const Document* const part = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
-  ASSERT_TRUE(top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative));
-  std::vector<unsigned> left;
-  for (const bool isReleased : {false, true}) {
+  Document* top = nullptr;
+  const std::function<void()> letGo = [&] { top->asset(0u)->clearAssetRefs(); };
+  const std::function<void()> inWorker = [&] {
+    std::thread([&] {
+      const TransactionUtil::TxnMgrThreadScope owner(top->transactionMgr());
+      letGo();
+    }).join();
+  };
+  const std::function<void()> ways[] = {[] {}, letGo, inWorker, [&] { top->close(); }};
+  std::vector<std::string> left;
+  for (std::function<void()> way : ways) {
+    top = open("top");
+    Status status;
+    const Document* const part = DocumentMgr::get()->openForReference(path("part"), status, nullptr);
+    ASSERT_TRUE(top->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative));
     const Listener listener([&](const char* event) {
-      if (!isReleased || event != std::string("documentClosed") || top->asset(0u)->refdAssets() == 0) return;
-      std::thread([&] {
-        const TransactionUtil::TxnMgrThreadScope owner(top->transactionMgr());
-        top->asset(0u)->clearAssetRefs();
-      }).join();
+      if (event == std::string("documentClosed")) std::exchange(way, [] {})();
     });
     {
       const TentativeOpen opened;
       open("given up");
     }
     Application::get()->tasks().executeAll();
-    left.push_back(DocumentMgr::get()->documents());
+    left.push_back(openFiles());
+    DocumentMgr::get()->impl()->closeAll();
   }
-  EXPECT_EQ(left, (std::vector{2u, 1u}));
+  EXPECT_EQ(left, (std::vector<std::string>{files("top *part"), "top", "top", ""}));
 }
 
 TEST_P(AssemblyTest, TwoOpenDocumentsCannotReferenceEachOther) {
