@@ -13,6 +13,8 @@
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
@@ -43,7 +45,11 @@ class Calendar : public Entity {
   QV_ENTITY_CLASS(Calendar)
 public:
   explicit Calendar(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
-  Calendar(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  Calendar(Segment* segment, uint64 id) : Entity(segment, id) {
+    initializeMemberSetIfNeeded();
+    if (atLoad) atLoad();
+  }
+  static inline std::function<void()> atLoad;
   std::wstring onToString() override { return {}; }
   Span plain;
   std::vector<Span> row{1};
@@ -268,6 +274,43 @@ TEST_F(SegmentBatchTest, EachValueGetsItsHookOnce) {
   for (const Span& span : {calendar->plain, calendar->row.at(0), calendar->mixed.first, calendar->mixed.second.at(1),
                            *calendar->getValue<Span>("named")})
     EXPECT_EQ(std::pair(span.loads, span.from.postAssetLoadCount()), std::pair(1, 1));
+}
+
+// The author of the class learns the reason. What could not be loaded is still saved as it was.
+TEST_F(SegmentBatchTest, ALoadTellsWhyAnEntityCouldNotBeMade) {
+  segment(SegmentType::eDesign)->addRoot(created(new Calendar(segment(SegmentType::eDesign))), "calendar");
+  saveAndClose();
+  const std::wstring copy = (m_folder.path() / "copy.design").wstring();
+  const auto throwText = [] { throw std::runtime_error("boom"); };
+  const auto throwNumber = [] { throw 5; };
+  const std::tuple<bool, std::function<void()>, const wchar_t*> cases[] = {{false, throwText, L"boom"},
+                                                                           {true, throwText, L"is corrupt"},
+                                                                           {false, throwNumber, L"unknown exception"},
+                                                                           {true, throwNumber, L"unknown exception"}};
+  for (const auto& [multiThreaded, failure, told] : cases) {
+    SCOPED_TRACE(&told - &std::get<2>(*cases));
+    MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
+    std::wstring log;
+    AppLogMgr::receiver([&](const AppLogMgr::Entry& entry) { log += entry.text; });
+    open();
+    Status loading, saving;
+    {
+      const Alerts alerts;
+      Calendar::atLoad = failure;
+      m_document->activeAsset()->fullyInitializeIfNeeded(loading);
+      Calendar::atLoad = nullptr;
+      EXPECT_TRUE(m_document->path(copy) && m_document->save(saving)) << ToHString(saving.toString());
+    }
+    AppLogMgr::receiver({});
+    EXPECT_TRUE(loading.isError() && loading.toString().find(told) != log.npos) << ToHString(loading.toString());
+    EXPECT_EQ(log.find(L"boom") != log.npos, told != std::get<2>(cases[2]));
+    EXPECT_TRUE(m_document->close());
+    m_document = DocumentMgr::get()->open(copy, saving);
+    m_document->activeAsset()->fullyInitializeIfNeeded(saving);
+    EXPECT_TRUE(segment(SegmentType::eDesign)->rootEntity("calendar"));
+    EXPECT_TRUE(m_document->close());
+    std::filesystem::remove(copy);
+  }
 }
 
 TEST_F(SegmentBatchTest, WhatHooksChangeOnTheThreadsOfASaveIsRecorded) {

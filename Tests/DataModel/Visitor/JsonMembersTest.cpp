@@ -241,6 +241,18 @@ TEST_F(JsonMembersTest, ACallbackShowsAndSetsItsValue) {
   EXPECT_EQ(*person->getValue<DateM>("date"), DateM(9, 2, 2003));
 }
 
+// A hook may enter its own object, and then asks for the text there.
+TEST_F(JsonMembersTest, TheTextIsThatOfTheLevelEnteredLast) {
+  JSONSetStream stream(R"({"a": 1, "b": [1, 2]})");
+  ASSERT_TRUE(stream.makeReady());
+  stream.setCurrentMember("b");
+  std::string texts = stream.currentJSONAsText();
+  stream.pushDown();
+  texts += stream.currentJSONAsText();
+  stream.popBack();
+  EXPECT_EQ(texts + stream.currentJSONAsText(), R"({"a":1,"b":[1,2]}[1,2]{"a":1,"b":[1,2]})");
+}
+
 TEST_F(JsonMembersTest, NoEntityIsMadeFromBadJson) {
   const std::pair<const wchar_t*, const wchar_t*> cases[] = {
       {L"{", L"Bad json to create an entity"},
