@@ -2,9 +2,8 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Transactions/Impl/Ownership.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
-#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/CatchInto.h"
@@ -47,8 +46,7 @@ struct AssetLocks {
 // entities.
 bool owns(const Asset* asset, OwnedDocuments& owned) {
   if (!WorksFor::itself()) return false;
-  const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr;
-  return mgr ? owned.add(mgr) : OS::platformIsUIThread();
+  return asset ? owned.add(asset->document()->impl()->ownership()) : OS::platformIsUIThread();
 }
 
 // The caller must hold the mutex, so that nobody closes the asset before its entities are released.
@@ -59,8 +57,8 @@ void releaseLeftEntitiesLater(Asset* asset) {
       return true;
     }));
   };
-  if (const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr)
-    mgr->impl()->ownership()->whenBack(addTask);
+  if (asset)
+    asset->document()->impl()->ownership()->whenBack(addTask);
   else
     addTask();
 }

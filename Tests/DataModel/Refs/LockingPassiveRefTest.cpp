@@ -20,11 +20,12 @@ struct LockingPassiveRefTest : DocumentsTest {
   Segment* const segment = asset->segment(SegmentType::eDesign);
   TransactionMgr* const mgr = document->transactionMgr();
 
-  StrongRef<SimplePerson> makeRoot() {
+  static StrongRef<SimplePerson> makeRoot(Segment* segment) {
     const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", true, 30);
     segment->addRoot(person, "root");
     return person;
   }
+  StrongRef<SimplePerson> makeRoot() const { return makeRoot(segment); }
 };
 
 TEST_F(LockingPassiveRefTest, ADeletionClearsItAndAnUndoDoesNot) {
@@ -94,7 +95,7 @@ TEST_F(LockingPassiveRefTest, EachWaiterCounts) {
 }
 
 // An alert would be raised if a worker revived an entity. The sanitizers find the other faults.
-TEST_F(LockingPassiveRefTest, WorkersCopyAndLockWhileEntitiesDie) {
+TEST_F(LockingPassiveRefTest, WorkersCopyAndLockWhileEntitiesDieAndDocumentsClose) {
   LockingPassiveRef<SimplePerson> shared;
   std::atomic<bool> ends = false;
   std::atomic<int> locks = 0;
@@ -109,6 +110,17 @@ TEST_F(LockingPassiveRefTest, WorkersCopyAndLockWhileEntitiesDie) {
     shared = makeRoot();
     if (round % 64 == 0) std::this_thread::yield();
     segment->removeRoot("root");
+  }
+  const Alerts leaks;  // a worker may hold the entity until after the close
+  for (int round = 0; round < 300; ++round) {
+    Document* const closing = createDocument();
+    Segment* const design = closing->asset(0u)->segment(SegmentType::eDesign);
+    shared = makeRoot(design);
+    LockedStrongRef<SimplePerson> locked = shared.lock();
+    if (round % 2 == 0) design->removeRoot("root");
+    std::thread last([&] { locked.unlock(); });
+    while (!closing->close()) std::this_thread::yield();
+    last.join();
   }
   ends = true;
   first.join();
