@@ -9,7 +9,6 @@
 #include "DataModel/Links/LinkUtility.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace Qv {
 namespace {
@@ -102,10 +101,12 @@ void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   };
   if (m_available.contains(mainCopy)) return;
   add(mainRecord);
-  const std::vector<AutoSavedFileInfo> inContext = copiesInContextOf(mainRecord);
+  std::vector<AutoSavedFileInfo> inContext = copiesInContextOf(mainRecord);
   for (const AutoSavedFileInfo& record : inContext) m_inContextFolder[mainCopy].push_back(record.autoSavedFile());
-  // A copy that could not be recovered before stands in front of the newer ones.
-  for (const AutoSavedFileInfo& record : std::views::reverse(inContext)) add(record);
+  // One of them may be an older copy of a part that could not be recovered before.
+  std::ranges::stable_sort(inContext,
+                           [](const auto& a, const auto& b) { return a.fileSavedTime() > b.fileSavedTime(); });
+  for (const AutoSavedFileInfo& record : inContext) add(record);
 }
 
 // The files that have to be open before the given file or copy. If one of these files has a copy, the copy is returned

@@ -75,7 +75,7 @@ protected:
     controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
     return records;
   }
-  // Returns the copies that are offered after the lists name another process in place of this one.
+  // Returns the copies that are offered after the lists name another process in place of this one, and an earlier time.
   static std::vector<AutoSavedFileInfo> copiesOfEndedProcess() {
     controller().replaceSavedFile(L"");  // writes what is still pending
     using Files = std::filesystem::recursive_directory_iterator;
@@ -83,7 +83,9 @@ protected:
       if (entry.path().extension() != ".xml" && entry.path().extension() != ".entry") continue;
       std::stringstream list;
       list << std::ifstream(entry.path()).rdbuf();
-      std::ofstream(entry.path()) << boost::replace_all_copy(list.str(), std::to_string(OS::platformProcessId()), "7");
+      std::string text = boost::replace_all_copy(list.str(), std::to_string(OS::platformProcessId()), "7");
+      boost::replace_all(text, "SavedTime=\"2", "SavedTime=\"1");
+      std::ofstream(entry.path()) << text;
     }
     std::vector<AutoSavedFileInfo> records;
     controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
@@ -473,7 +475,8 @@ TEST_F(ChainTest, APartThatCanNotBeOpenedYetStaysOnOfferWhenItsAssemblyCloses) {
     use(open("part"), "bolt");
     for (const char* const name : {"part", "top"}) open(name)->asset(0u)->markDirty(/*newRevision*/ true);
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
-    const AutoSavedFileInfo record = crash();
+    crashWithSeveral();
+    const AutoSavedFileInfo record = copiesOfEndedProcess().at(0);
     std::filesystem::rename(file("bolt"), file("away"));
     {
       const Alerts expected;
@@ -1080,6 +1083,38 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
       EXPECT_EQ(tree(table), isTableSaved ? "table" : "table2");
       EXPECT_EQ(top->refdRWDocChains().size(), 2u);
     }
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+// The assembly doesn't reference the design, so the list has its copies in the order of their random names.
+TEST_P(ContextRecoveryTest, TheNewestCopyOfADesignComesBackWithItsConfiguration) {
+  const ConfiguredDesigns application(/*byName*/ true);
+  for (int attempt = 0; attempt < 5; ++attempt) {
+    for (const char* const name : {"bolt", "table", "row"}) make(name);
+    make("top", {"row"});
+    Document *top = open("top"), *const table = editInContext("table", top);
+    use(table, "bolt");
+    change(table, L"older");
+    change(editInContext("row", top), L"row2");
+    backUp(partOf(top));
+    crashWithSeveral();
+    const AutoSavedFileInfo record = copiesOfEndedProcess().at(0);
+    std::filesystem::rename(file("bolt"), file("away"));
+    Status status;
+    {
+      const Alerts expected;
+      top = controller().recover(record, status);
+      ASSERT_TRUE(top) << status.toString();
+    }
+    std::filesystem::rename(file("away"), file("bolt"));
+    change(editInContext("table", top), L"newer");
+    backUp(editInContext("table", top));
+    top = controller().recover(crash(), status);
+    ASSERT_TRUE(top) << status.toString();
+    const Document* const recovered = Utility::editedFactoryDocForSave(partOf(top));
+    ASSERT_TRUE(recovered);
+    EXPECT_EQ(tree(recovered), "newer");
     DocumentMgr::get()->impl()->closeAll();
   }
 }
