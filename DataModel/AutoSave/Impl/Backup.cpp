@@ -182,6 +182,7 @@ bool Backup::write() {
   guarded([&] {
     if (!m_controller.m_pOwnCopies->finishBackup(m_place, m_entry)) AutoSaveController::addAutoSaveCancelled(m_status);
   });
+  m_place.context.reset();  // otherwise the folder stays locked, and who has waited for the backup couldn't delete it
   if (m_status.isError() || !m_closeDelay.documentCloseDelayed()) return false;
   m_pDocument->impl()->backupMarks().finishBackup(m_epoch);
   m_controller.removeAutoSaveFailingDoc(m_pDocument);

@@ -131,7 +131,7 @@ std::wstring ContextFolder::committedPath(const std::wstring& copy) {
 bool ContextFolder::deleteContextFolder(const RecoveryFolder& folder, const std::wstring& name) {
   if (name.empty()) return true;
   const ContextFolder context(folder, name);
-  const FolderLock lock(context.m_staging, 100ms);  // a backup that has just ended may still hold it
+  const FolderLock lock(context.m_staging, 0ms);
   if (!isValidUUID(name) || (!lock.isHeld() && isRealFolder(context.m_staging))) return false;
   return removeBothFolders(context.m_committed, context.m_staging);
 }

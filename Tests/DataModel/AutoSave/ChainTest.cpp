@@ -284,6 +284,18 @@ TEST_F(ChainTest, ADependentsBackupIsCancelledWhenItsFolderGoes) {
   EXPECT_TRUE(m_part->needsAutoSave());
 }
 
+TEST_F(ChainTest, ACopyThatIsDeletedAtOnceTakesItsContextFolderAlong) {
+  editBoth();
+  for (int i = 0; i < 50; ++i) {
+    for (const Document* const document : {m_part, m_top}) document->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    std::vector<AutoSavedFileInfo> records;
+    controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
+    ASSERT_TRUE(controller().delARecoveryFileByOriFile(m_top->path()));
+    ASSERT_EQ(copies(), 0) << i;
+  }
+}
+
 TEST_F(ChainTest, ADependentWithACopyOfItsOwnKeepsThatPlace) {
   editBoth();
   for (Document* const document : {m_top, m_part, m_top}) {
