@@ -19,7 +19,9 @@ endif()
 if(QV_SANITIZE)  # the sanitizers cause even more false warnings
   add_compile_options(-fsanitize=${QV_SANITIZE} -fno-sanitize-recover=undefined
                       -Wno-array-bounds -Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow)
-  add_link_options(-fsanitize=${QV_SANITIZE})
+  # By chance, the linker mold 1.10 places the protected data so that the program can't be loaded. These builds need no
+  # such protection.
+  add_link_options(-fsanitize=${QV_SANITIZE} -Wl,-z,norelro)
 endif()
 
 find_program(QV_CCACHE ccache)
