@@ -4,8 +4,8 @@
 #include <functional>
 
 namespace Qv {
-// A request whose edit is a function. When that also changes assets of other documents, call addAsset() for each of
-// these, since the next save leaves them out otherwise.
+// A request whose edit is a function. When that also changes assets of other documents, or assets that aren't loaded,
+// call addAsset() for each of these, since the next save leaves them out otherwise.
 class GenericRequest : public Request {
 public:
   using Body = std::function<void(Status&)>;

@@ -111,6 +111,8 @@ void markChangedAssets(const Request& request, std::uint64_t number) {
 }
 
 void RequestProcessor::processChangeRequest(Request* request, bool preview, Status& status) {
+  for (unsigned int i = 0; request && i < request->assets(); ++i)
+    if (const Asset* const asset = request->openAssetAt(i)) asset->impl()->loadForEdit();
   const Asset* const asset = request ? request->openAssetAt(0) : nullptr;
   if (!asset) {
     status.addError(requestText("processChangeRequestInvalidRequest", "Invalid request"));

@@ -14,8 +14,6 @@ class Request;
 // requests have succeeded, and aborts it when one has failed or an exception leaves the scope. Requests that change
 // several documents need a GlobalTransaction of the caller around the processor. While a hook of another transaction's
 // start or end runs, the processor refuses to run requests, since it could not take a failed edit back.
-// Load the asset first (Asset::fullyInitializeIfNeeded). Until then it has no transactions: an edit can't be undone,
-// and what a failed one has changed stays.
 class TransactedRequestProcessor {
 public:
   TransactedRequestProcessor(Asset* asset, const std::string& name);

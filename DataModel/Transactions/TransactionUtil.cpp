@@ -1,6 +1,8 @@
 #include "DataModel/Transactions/TransactionUtil.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetHandle.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
@@ -17,11 +19,28 @@ TransactionMgr* transactingMgr(const Asset* asset) {
   return mgr && mgr->currentTransaction() ? mgr : nullptr;
 }
 
+// The manager for a new edit of the asset, which is loaded first.
+TransactionMgr* mgrForEdit(Asset* asset) {
+  if (!asset->fullyInitialized()) {
+    const AssetHandle handle(asset);
+    asset->impl()->loadForEdit();
+    if (!handle.get()) return nullptr;
+  }
+  return transactingMgr(asset);
+}
+
 Change::EChangeType typeOfNext(const TransactionMgr* mgr) {
   const Transaction* top = mgr->currentTransaction();
   if (top == mgr->sessionTransaction()) return Change::eIdentified;
   while (top->parent() != mgr->sessionTransaction()) top = top->parent();
   return top->type() == Change::eIdentified ? Change::eUnidentified : Change::eIdentified;
+}
+
+void start(TransactionMgr* mgr, const Asset* asset, const std::string& name) {
+  const Transaction* const parent = mgr->currentTransaction();
+  mgr->start(ToIString(name), L"", typeOfNext(mgr), L"", asset->name());
+  // If the transaction is still the same, the start was refused.
+  if (mgr->currentTransaction() != parent) mgr->currentTransaction()->markAsPreview(false);
 }
 
 bool commitIfChanged(TransactionMgr* mgr) {
@@ -37,12 +56,7 @@ bool commitIfChanged(TransactionMgr* mgr) {
 }
 
 void startTransaction(Asset* asset, const std::string& name) {
-  TransactionMgr* mgr = transactingMgr(asset);
-  if (!mgr) return;
-  const Transaction* const parent = mgr->currentTransaction();
-  mgr->start(ToIString(name), L"", typeOfNext(mgr), L"", asset->name());
-  // If the transaction is still the same, the start was refused.
-  if (mgr->currentTransaction() != parent) mgr->currentTransaction()->markAsPreview(false);
+  if (TransactionMgr* const mgr = mgrForEdit(asset)) start(mgr, asset, name);
 }
 
 bool commitTransaction(Asset* asset) {
@@ -60,11 +74,11 @@ void abortAndRestart(Asset* asset) {
 }
 
 Transactor::Transactor(Asset* asset, const std::string& name) {
-  const TransactionMgr* const mgr = asset ? transactingMgr(asset) : nullptr;
+  TransactionMgr* const mgr = asset ? mgrForEdit(asset) : nullptr;
   if (!mgr) return;
   m_pDocument = asset->document();
   m_parentId = mgr->currentTransaction()->id();
-  startTransaction(asset, name);
+  start(mgr, asset, name);
 }
 
 Transactor::~Transactor() {

@@ -1,5 +1,6 @@
 #pragma once
 // Transactions for callers that edit one asset. These functions do nothing when the asset has no transaction manager.
+// Each start first loads the asset if it isn't loaded yet, except on a worker.
 #include <cstdint>
 #include <string>
 

@@ -68,7 +68,7 @@ Qv::Segment* designOf(const Qv::Document* document) {
 }
 
 void edit(const Qv::Document* document, const std::string& name, const std::function<void(Qv::Segment*)>& change) {
-  Qv::Segment* const design = designOf(document);  // before the edit: while an asset isn't loaded, nothing is recorded
+  Qv::Segment* const design = designOf(document);
   Qv::Asset* const asset = document->activeAsset();
   const Qv::RequestPtr request = Qv::GenericRequest::make(asset, [&](Qv::Status&) { change(design); });
   Qv::Status status;

@@ -53,6 +53,9 @@ public:
   void isAddInMissing(bool missing) { m_bAddInMissing = missing; }
   bool fullyInitialized() const { return m_bFullyInitialized; }
   void fullyInitializeIfNeeded(Status&);
+  // Loads the asset before an edit, since changes of an asset that isn't loaded are not recorded. Does nothing on a
+  // worker. When the load fails, the edit goes on without it: it may delete the asset. A migrator may erase the asset.
+  void loadForEdit();
   void finalizeInitialization();
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   bool close();

@@ -20,6 +20,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -88,6 +89,14 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   busyAssets.clear();  // the migrators of a document may erase assets
   // Also runs the migrators of documents that are used for the first time here, through a reference.
   DocumentMigrators::runIfNeeded(documents, /*force*/ false, status);
+}
+
+void AssetImpl::loadForEdit() {
+  if (m_bFullyInitialized || !canInitializeNow() || !OS::platformIsUIThread()) return;
+  if (Occupation::isWithOtherThread(m_pDocument)) return;
+  Status loading;
+  m_pAsset->fullyInitializeIfNeeded(loading);
+  if (!loading.isOk()) AppLogMgr::appLogEx(AppLogMgr::eWarning, loading.toString(), "Qv::AssetImpl::loadForEdit");
 }
 
 void AssetImpl::reportUninitialized(Status& status) const {

@@ -257,6 +257,28 @@ TEST_F(RequestTest, OnlyWholeEditsAreCommitted) {
   } catch (int) {}
   EXPECT_EQ(tree(), "old");
   EXPECT_EQ(history(), before);
+
+  // The first edit of an opened document, whose assets aren't loaded yet.
+  createAsset(document, L"Other");
+  save();
+  ASSERT_TRUE(document->close());
+  Status status;
+  document = DocumentMgr::get()->open(filePath(), status, nullptr);
+  const auto addHalf = [&](unsigned index) {
+    return GenericRequest::make(document->asset(index), [this, index](Status& failure) {
+      Shape::add(document->asset(index)->segment(SegmentType::eDesign), nullptr, L"half", Shape::eGroup, {0, 0, 0, 0});
+      if (index == 1) failure.addError(L"Failed");
+    });
+  };
+  {
+    TransactedRequestProcessor processor(document->asset(0u), "Edit");
+    EXPECT_TRUE(processor.execute(addHalf(0).get()));
+    EXPECT_FALSE(processor.execute(addHalf(1).get()));
+  }
+  for (const auto& [index, stored] : {std::pair(0u, "old"), std::pair(1u, "")}) {
+    segment = document->asset(index)->segment(SegmentType::eDesign);
+    EXPECT_EQ(tree(), stored);
+  }
 }
 
 TEST_F(RequestTest, ViolatedConfigurationRulesTakeTheEditBack) {
