@@ -249,7 +249,7 @@ public:
   // letter case). The same happens while the asset is being copied or closed, and during an undo. No undo restores the
   // old name.
   bool rename(Status&, const std::wstring& name);
-  // The properties are saved in the file. Setting one doesn't mark the asset as changed.
+  // The properties are saved in the file. Outside of a request, setting one doesn't mark the asset as changed.
   std::unordered_map<std::string, std::wstring> properties() const;
   void properties(const std::unordered_map<std::string, std::wstring>&);
   std::optional<std::wstring> property(const std::string& key) const;

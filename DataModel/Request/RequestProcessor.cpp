@@ -84,6 +84,12 @@ bool hasEntry(const Request& request, const Asset* asset) {
   return false;
 }
 
+// Whether the document has changes since the request that no transaction records, such as those of properties, names
+// and references, and the asset lacks the mark for them. A receiver that hears of the mark may make more of them.
+bool lacksMarkOfUnrecorded(const Asset* asset, EChangeType type, std::uint64_t number) {
+  return asset->impl()->changeType() != type && asset->document()->impl()->hasLastingChangeSince(number);
+}
+
 // Marks the assets that have changed since the request began and got its number. Nothing records the changes of an
 // asset that is not transacting, so it always counts as changed. Assets without an entry are smudged when they have no
 // mark yet, since the next save would leave their changes out. They come first, so that a receiver can save the
@@ -94,7 +100,8 @@ void markChangedAssets(const Request& request, std::uint64_t number) {
     const Asset* const asset = request.openAssetAt(i);
     const EChangeType type = request.changeType(i);
     if (!asset || type == EChangeType::eClean) continue;
-    if (asset->isTransacting() && !asset->transactionMgr()->isChanged()) continue;
+    if (asset->isTransacting() && !asset->transactionMgr()->isChanged() && !lacksMarkOfUnrecorded(asset, type, number))
+      continue;
     const Document* const document = asset->document();
     if (document != last && document->impl()->lacksMarksSince(number))
       document->impl()->forEachAsset([&](Asset* other) {

@@ -158,7 +158,10 @@ public:
   // erased, renamed, made visible or given another parent, or its properties or references have changed. Or an open
   // transaction has lost its records.
   unsigned lastingChanges() const { return m_nLastingChanges; }
-  void noteLastingChange() { ++m_nLastingChanges; }
+  void noteLastingChange() {
+    ++m_nLastingChanges;
+    m_lastingIn = s_requests.load();
+  }
   // Each request gets a number. When a clean asset is changed, the asset and the document note the last number. So a
   // request can find the assets that it has changed and that still lack a mark.
   static std::uint64_t beginRequest() { return ++s_requests; }
@@ -167,6 +170,7 @@ public:
     if (ofAsset != request) ofAsset = m_unmarkedIn = request;
   }
   bool lacksMarksSince(std::uint64_t request) const { return m_unmarkedIn >= request; }
+  bool hasLastingChangeSince(std::uint64_t request) const { return m_lastingIn >= request; }
   void markUpdatedFromOlderVersion();    // marks the document as smudged, without events
   bool updatedFromOlderVersion();        // also true while an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters, any thread may ask this
@@ -513,6 +517,7 @@ private:
   BackupMarks m_backupMarks;
   static inline std::atomic<std::uint64_t> s_requests = 0;
   std::atomic<std::uint64_t> m_unmarkedIn = 0;
+  std::atomic<std::uint64_t> m_lastingIn = 0;
   DocumentUse m_use{m_pDocument};
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;

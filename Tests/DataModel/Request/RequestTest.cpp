@@ -128,6 +128,20 @@ TEST_F(RequestTest, WhatIsMarked) {
   }
 }
 
+TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
+  Asset* const other = createAsset(document, L"Other");
+  const GenericRequest::Body changes[] = {
+      [&](Status&) { asset->property("material", L"steel"); }, [&](Status& status) { asset->rename(status, L"Bolt"); },
+      [&](Status&) {
+        asset->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+      }};
+  for (const GenericRequest::Body& change : changes) {
+    save();
+    EXPECT_TRUE(edit(change));
+    EXPECT_EQ(asset->changeType(), EChangeType::eDirty) << &change - changes;
+  }
+}
+
 TEST_F(RequestTest, EachSaveHoldsTheChangesOfAssetsWithoutAnEntry) {
   struct SaverOfDirtyDocuments : DocumentEventSite {
     SaverOfDirtyDocuments() { DocumentEventSource::get()->subscribe(this); }
