@@ -1,5 +1,7 @@
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/Document.h"
@@ -134,7 +136,16 @@ bool GlobalTransactionImpl::hasDocument(Document* document) const {
   return QV_CHECK(document, "pDocument") && m_documents.contains(document);
 }
 
+// A document has no transactions until one of its assets is loaded.
+static void loadForEdit(const Document* document) {
+  if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ true)) return;
+  const TransactionMgr* const mgr = document->transactionMgr();
+  Asset* const asset = mgr && !mgr->currentTransaction() ? document->activeAsset() : nullptr;
+  if (asset) asset->impl()->loadForEdit();
+}
+
 void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
+  for (const Document* const document : std::vector(m_documents.begin(), m_documents.end())) loadForEdit(document);
   OwnedDocuments owned;
   try {
     for (const Document* document : m_documents) {

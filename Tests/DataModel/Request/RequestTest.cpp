@@ -6,6 +6,7 @@
 #include "DataModel/Request/Request.h"
 #include "DataModel/Request/RequestEvent.h"
 #include "DataModel/Request/RequestProcessor.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/Utility/ConfigControllers.h"
@@ -275,23 +276,29 @@ TEST_F(RequestTest, OnlyWholeEditsAreCommitted) {
   // The first edit of an opened document, whose assets aren't loaded yet.
   createAsset(document, L"Other");
   save();
-  ASSERT_TRUE(document->close());
-  Status status;
-  document = DocumentMgr::get()->open(filePath(), status, nullptr);
   const auto addHalf = [&](unsigned index) {
     return GenericRequest::make(document->asset(index), [this, index](Status& failure) {
       Shape::add(document->asset(index)->segment(SegmentType::eDesign), nullptr, L"half", Shape::eGroup, {0, 0, 0, 0});
       if (index == 1) failure.addError(L"Failed");
     });
   };
-  {
-    TransactedRequestProcessor processor(document->asset(0u), "Edit");
-    EXPECT_TRUE(processor.execute(addHalf(0).get()));
-    EXPECT_FALSE(processor.execute(addHalf(1).get()));
-  }
-  for (const auto& [index, stored] : {std::pair(0u, "old"), std::pair(1u, "")}) {
-    segment = document->asset(index)->segment(SegmentType::eDesign);
-    EXPECT_EQ(tree(), stored);
+  for (const bool isShared : {false, true}) {
+    ASSERT_TRUE(document->close());
+    Status status;
+    document = DocumentMgr::get()->open(filePath(), status, nullptr);
+    const StrongRef<GlobalTransaction> shared = GlobalTransaction::make(L"", L"", Change::eIdentified);
+    if (isShared) shared->addDocument(document);
+    shared->start(L"", L"");
+    {
+      TransactedRequestProcessor processor(document->asset(0u), "Edit");
+      EXPECT_TRUE(processor.execute(addHalf(0).get()));
+      EXPECT_EQ(processor.execute(addHalf(isShared ? 0 : 1).get()), isShared);
+    }
+    shared->abort(/*handOverChildren*/ false);
+    for (const auto& [index, stored] : {std::pair(0u, "old"), std::pair(1u, "")}) {
+      segment = document->asset(index)->segment(SegmentType::eDesign);
+      EXPECT_EQ(tree(), stored);
+    }
   }
 }
 
