@@ -134,7 +134,10 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   if (!isEditPermitted(*request, preview, status)) return;
 
   request->isPreview(preview);
-  const std::uint64_t number = DocumentImpl::beginRequest();
+  std::uint64_t number = DocumentImpl::beginRequest();
+  // The changes of a preview may have been kept, and then this run doesn't repeat them.
+  if (preview && request->m_nFirstPreview == 0) request->m_nFirstPreview = number;
+  if (!preview && request->m_nFirstPreview != 0) number = request->m_nFirstPreview;
   Status outcome;
   if (!runSteps(*request, outcome)) {
     status.addError(requestText("processChangeRequestInvalidRequestAfterExecute", "Invalid request"));
@@ -142,7 +145,10 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   }
   mergeOutcome(outcome, status);
   if (!status.isError()) runFollowUps(*request, preview, status);
-  if (!preview && !outcome.isError()) markChangedAssets(*request, number);
+  if (!preview && !outcome.isError()) {
+    request->m_nFirstPreview = 0;
+    markChangedAssets(*request, number);
+  }
   operation.finishedNormally(!request->exceptionThrown());
 }
 

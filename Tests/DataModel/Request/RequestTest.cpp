@@ -157,10 +157,17 @@ TEST_F(RequestTest, EachSaveHoldsTheChangesOfAssetsWithoutAnEntry) {
   Shape* const other = Shape::add(unnamed, nullptr, L"other", Shape::eGroup, {0, 0, 0, 0});
   TransactionUtil::Transactor transaction(asset, "Edits");
   for (const wchar_t* const name : {L"first", L"second"}) {
-    Status status;
-    const RequestPtr request = GenericRequest::make(asset, [&](Status&) { other->rename(name); });
+    enum { ePreview, eFailure, eSuccess } run{};
+    const RequestPtr request = GenericRequest::make(asset, [&](Status& status) {
+      if (other->renameText() != name) other->rename(name);
+      if (run == eFailure) status.addError(L"Failed");
+    });
     const SaverOfDirtyDocuments saver;
-    RequestProcessor::processChangeRequest(request.get(), /*preview*/ false, status);
+    for (const auto next : {ePreview, eFailure, eSuccess}) {
+      run = next;
+      Status status;
+      RequestProcessor::processChangeRequest(request.get(), /*preview*/ run == ePreview, status);
+    }
   }
   transaction.commit();
   saveAndReopen();
