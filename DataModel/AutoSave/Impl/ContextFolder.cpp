@@ -169,11 +169,15 @@ std::vector<std::wstring> ContextFolder::copies() const {
   return names;
 }
 
-bool ContextFolder::saveList(const fs::path& folder, const std::vector<std::wstring>& order) const {
+bool ContextFolder::saveList(const fs::path& folder, const std::vector<std::wstring>& order, bool allAsChanged) const {
   RecoveryList list(folder / RecoveryList::fileName);
-  for (const auto& [name, entry] : m_entries) list.putDocumentEntry(entry);
+  const auto put = [&](AutoSavedFileInfo entry) {
+    if (allAsChanged) entry.hasUnsavedChanges(true);
+    list.putDocumentEntry(entry);
+  };
+  for (const auto& [name, entry] : m_entries) put(entry);
   for (const std::wstring& name : order)  // when an entry is put in again, it moves to the end
-    if (const auto entry = m_entries.find(name); entry != m_entries.end()) list.putDocumentEntry(entry->second);
+    if (const auto entry = m_entries.find(name); entry != m_entries.end()) put(entry->second);
   Status ignored;
   return list.save(ignored);
 }
@@ -200,9 +204,11 @@ void ContextFolder::removeCopy(const std::wstring& fileName) {
   if (m_bDeleted && m_kept.empty()) removeBothFolders(m_committed, m_staging);
 }
 
+// A document whose copy is listed as unchanged becomes clean in a recovery. So the list calls all copies changed while
+// they are replaced: a kill or a failure may leave it like that.
 bool ContextFolder::finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order) try {
   const std::lock_guard lock(m_mutex);
-  if (m_bDeleted) return false;
+  if (m_bDeleted || !saveList(m_committed, order, /*allAsChanged*/ true)) return false;
   for (const auto& [name, entry] : m_entries) promoteCopy(m_staging / name, m_committed / name);
   return saveList(m_staging, order) && saveList(m_committed, order);
 } catch (const std::exception& exception) {

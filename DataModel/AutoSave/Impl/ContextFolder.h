@@ -44,7 +44,8 @@ public:
 
 private:
   void takeFolders();
-  bool saveList(const boost::filesystem::path& folder, const std::vector<std::wstring>& order) const;
+  bool saveList(const boost::filesystem::path& folder, const std::vector<std::wstring>& order,
+                bool allAsChanged = false) const;
 
   const std::wstring m_name;
   const boost::filesystem::path m_committed, m_staging;

@@ -28,6 +28,7 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/FailingCall.h"
 
 #include <algorithm>
 #include <atomic>
@@ -690,6 +691,33 @@ TEST_P(ContextRecoveryTest, WhatWasSavedInContextIsToBeSavedThereAgain) {
   top = recover(crash());
   EXPECT_EQ(tree(top), "top2(bolt2)");
   EXPECT_TRUE(partOf(top)->isDirty(false));  // the part's own file is a new copy
+}
+
+// A part whose copy is listed as unchanged becomes clean in a recovery. So its changes would be lost at the next close.
+TEST_P(ContextRecoveryTest, NoCopyWithNewChangesIsListedAsUnchanged) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document *const top = open("top"), *const bolt = editInContext("bolt", top);
+  const Alerts expected;
+  for (int call = 1, hasFailed = true; hasFailed; ++call) {
+    SCOPED_TRACE(call);
+    save(bolt);
+    change(top, L"top2");
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(top));
+    const auto copyOfBolt = [&] {
+      return controller().dependentsOf(controller().getAutoSavedFiles({}).at(controller().getAutoSavedFile(top))).at(0);
+    };
+    const std::filesystem::path copy = copyOfBolt().autoSavedFile();
+    EXPECT_FALSE(copyOfBolt().hasUnsavedChanges());
+    const auto timeBefore = last_write_time(copy);
+    change(bolt, L"bolt2");
+    {
+      const FailingCall failing(call);
+      controller().forceCrashRecoveryBackup(top);
+      hasFailed = failing.hasFailed();
+    }
+    EXPECT_TRUE(copyOfBolt().hasUnsavedChanges() || last_write_time(copy) == timeBefore);
+  }
 }
 
 // The process may be killed as soon as a backup is reported. The list is written later, and has the entry of the backup
