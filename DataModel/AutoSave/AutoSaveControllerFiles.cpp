@@ -111,6 +111,8 @@ void AutoSaveController::documentHasBeenSaved(Document* document) {
     m_pOwnCopies->forget(document);
   else
     removeSavedFile(document);
+  // A part that is edited in an assembly comes back only by a copy beside that of the assembly, and has lost it now.
+  if (Document* const assembly = document->contextDocumentForRWOpen()) markIfUnsaved(assembly);
 }
 
 bool AutoSaveController::keepsSavedFiles() const {

@@ -681,16 +681,24 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
 }
 
 TEST_P(ContextRecoveryTest, WhatWasSavedInContextIsToBeSavedThereAgain) {
-  make("bolt");
-  make("top", {"bolt"});
-  Document* top = open("top");
-  change(editInContext("bolt", top), L"bolt2");
-  save(top);
-  change(top, L"top2");
-  backUp(top);
-  top = recover(crash());
-  EXPECT_EQ(tree(top), "top2(bolt2)");
-  EXPECT_TRUE(partOf(top)->isDirty(false));  // the part's own file is a new copy
+  for (const bool isTopBackedUpBefore : {false, true}) {
+    SCOPED_TRACE(isTopBackedUpBefore);
+    make("bolt");
+    make("top", {"bolt"});
+    Document *top = open("top"), *const bolt = editInContext("bolt", top);
+    if (isTopBackedUpBefore) {
+      change(top, L"top2");
+      backUp(top);
+    }
+    change(bolt, L"bolt2");
+    save(isTopBackedUpBefore ? bolt : top);
+    if (!isTopBackedUpBefore) change(top, L"top2");
+    backUp(top);
+    top = recover(crash());
+    EXPECT_EQ(tree(top), "top2(bolt2)");
+    EXPECT_TRUE(partOf(top)->isDirty(false));  // the part's own file is a new copy
+    DocumentMgr::get()->impl()->closeAll();
+  }
 }
 
 // A part whose copy is listed as unchanged becomes clean in a recovery. So its changes would be lost at the next close.
