@@ -548,7 +548,11 @@ TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_part));
     const AutoSavedFileInfo record = crash();
     std::filesystem::rename(file("theirs"), file("part"));
-    m_part = recover(record);
+    Status status;
+    m_part = controller().recover(record, status);
+    ASSERT_TRUE(m_part) << status.toString();
+    EXPECT_EQ(status.toString().find(path("part") + L" has been saved since the state that was recovered."), 0u)
+        << status.toString();
     save(m_part);
     save(m_part);
     DocumentMgr::get()->impl()->closeAll();

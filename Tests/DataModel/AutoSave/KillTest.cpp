@@ -222,11 +222,12 @@ void KilledWorker::recoverAll() {
     Status status;
     EXPECT_TRUE(controller().recover(record, status)) << ToHString(record.oriSourceFile());
     // There may be warnings: the context has taken a document from its file, which was opened anew, or has ended, or
-    // the changes in the context were set aside.
+    // the changes in the context were set aside. A document that had no file yet may find another one at its path.
     const std::string text = ToHString(status.toString());
     EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos ||
                 text.find("was edited in an assembly") != text.npos ||
-                text.find("is older than the version") != text.npos)
+                text.find("is older than the version") != text.npos ||
+                text.find("has been saved since the state") != text.npos)
         << text;
   }
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
