@@ -31,7 +31,7 @@ public:
   Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   const StrongRef<Entity>& part() const { return m_part; }  // null while the part is missing
   void part(const StrongRef<Entity>&);
-  const XAssetRef* reference() const;
+  const XAssetRef* reference() const;  // null when the part uses this assembly itself, or has no file
 
 private:
   Component(Segment* segment, const StrongRef<Entity>& part, ELinkType linkType, EPathType pathType)

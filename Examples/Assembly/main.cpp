@@ -33,7 +33,9 @@ void makeFrame(Qv::AssetType* type) {
   const Qv::Document* const bolt = Qv::DocumentMgr::get()->openForReference(L"bolt.part", status, nullptr);
   check(status);
   edit(frame, "Insert", [&](Qv::Segment* design) {
-    design->addRoot(Component::make(design, designOf(bolt)->rootEntity("Bolt")), "Left");
+    const Qv::StrongRef<Component> component = Component::make(design, designOf(bolt)->rootEntity("Bolt"));
+    if (!component->reference()) throw std::runtime_error("The bolt uses the frame itself");
+    design->addRoot(component, "Left");
   });
   saveAndClose(frame);
 }
