@@ -139,8 +139,8 @@ public:
   // the result is its document.
   // A recovered document is unsaved, and keeps its copy until it is saved or closed. When another open document has its
   // path, it gets a free path beside that, and a warning says so. A part whose context has ended gets such a path, too;
-  // then a warning comes only if the part isn't the result. Another warning tells when the document's file was saved
-  // after the backup. The next save keeps that version beside the file.
+  // then a warning comes only if the part isn't the result. Another warning tells when the document's file has
+  // changed since the backup, or the original of a part that is edited in a context. The next save keeps that version.
   // Null with the reason in the status when the copy can't be opened, is gone, or was taken by another instance. A copy
   // that can't be opened is offered again at the next start. When it is that of a part, and the assembly has come back,
   // it is offered on its own as soon as the assembly is saved or closed.

@@ -111,8 +111,11 @@ void AutoSaveController::documentHasBeenSaved(Document* document) {
     m_pOwnCopies->forget(document);
   else
     removeSavedFile(document);
-  // A part that is edited in an assembly comes back only by a copy beside that of the assembly, and has lost it now.
-  if (Document* const assembly = document->contextDocumentForRWOpen()) markIfUnsaved(assembly);
+  // A part that is edited in an assembly comes back only by a copy beside that of the assembly, and has lost it now. So
+  // an assembly with a copy, or whose first one is being written, needs a new backup, even if it is unchanged itself.
+  Document* const assembly = document->contextDocumentForRWOpen();
+  if (assembly && (assembly->impl()->backupMarks().hasBackupBegun() || !m_pOwnCopies->path(assembly).empty()))
+    assembly->impl()->backupMarks().demandBackup();
 }
 
 bool AutoSaveController::keepsSavedFiles() const {

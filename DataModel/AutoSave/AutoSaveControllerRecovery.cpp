@@ -132,7 +132,7 @@ bool lacksSavedWork(const Document* document) {
 
 // Called when all documents are recovered. If a document was edited in a context that has not come back, it becomes a
 // document of its own. An unchanged document becomes clean again: it had a copy only because others reference each
-// other through it. Warnings tell of files that were saved meanwhile, and of unsaved documents that the caller of the
+// other through it. Warnings tell of files that have changed meanwhile, and of unsaved documents that the caller of the
 // recovery hasn't wanted and won't get.
 void settle(Document* document, const AutoSavedFileInfo& record, bool isWanted, Status& status) {
   if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
@@ -145,10 +145,10 @@ void settle(Document* document, const AutoSavedFileInfo& record, bool isWanted, 
     status.addWarning(
         formatText(L"%1% is open already. What was recovered of it has no file yet: a save writes it to %2%.",
                    atSource->originalPath(), document->path()));
-  else if (atSource && document->isDirty(/*askAdapters*/ false) && !document->openedForReferenceinXA() &&
-           DocumentSaveContext::hasWorkOfOthers(source, document))
+  else if (const std::wstring original = LinkUtility::originalPathOf(document);
+           document->isDirty(/*askAdapters*/ false) && DocumentSaveContext::hasWorkOfOthers(original, document))
     status.addWarning(formatText(
-        L"%1% has been saved since the state that was recovered. The next save keeps that version beside it.", source));
+        L"%1% has changed since the state that was recovered, which lacks any change made there.", original));
   else if (hasLeftContext && !isWanted && document->isDirty(/*askAdapters*/ false))
     status.addWarning(formatText(
         L"%1% was edited in an assembly. What was recovered of it is not saved yet: a save writes it to %2%.",

@@ -35,8 +35,8 @@ public:
   // The copy must lie in the staging folder. False after deleteFolders().
   bool addCopy(AutoSavedFileInfo entry);
   void removeCopy(const std::wstring& fileName);
-  // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry. The
-  // lists name the copies in the order of the given file names; copies that are not among these come first.
+  // Promotes the staging folder file by file, so that a kill leaves a whole copy for each entry, or none. The lists
+  // name the copies in the order of the given file names; copies that are not among these come first.
   bool finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order);
   // Keeps the copy when deleteFolders() is called. Returns the entry by which it is then found in the committed folder.
   std::optional<AutoSavedFileInfo> keepCopy(const std::wstring& fileName);

@@ -551,7 +551,8 @@ TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
     Status status;
     m_part = controller().recover(record, status);
     ASSERT_TRUE(m_part) << status.toString();
-    EXPECT_EQ(status.toString().find(path("part") + L" has been saved since the state that was recovered."), 0u)
+    EXPECT_NE(status.toString().find(path("part") + L" has changed since the state that was recovered"),
+              std::wstring::npos)
         << status.toString();
     save(m_part);
     save(m_part);
@@ -685,24 +686,42 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
 }
 
 TEST_P(ContextRecoveryTest, WhatWasSavedInContextIsToBeSavedThereAgain) {
-  for (const bool isTopBackedUpBefore : {false, true}) {
-    SCOPED_TRACE(isTopBackedUpBefore);
+  for (const std::string changedBefore : {"", "top", "bolt"}) {
+    SCOPED_TRACE(changedBefore);
     make("bolt");
     make("top", {"bolt"});
     Document *top = open("top"), *const bolt = editInContext("bolt", top);
-    if (isTopBackedUpBefore) {
-      change(top, L"top2");
-      backUp(top);
+    if (!changedBefore.empty()) {
+      Document* const changed = changedBefore == "top" ? top : bolt;
+      change(changed, L"changed");
+      backUp(changed);
     }
     change(bolt, L"bolt2");
-    save(isTopBackedUpBefore ? bolt : top);
-    if (!isTopBackedUpBefore) change(top, L"top2");
+    save(changedBefore.empty() ? top : bolt);
+    if (changedBefore.empty()) change(top, L"changed");
     backUp(top);
     top = recover(crash());
-    EXPECT_EQ(tree(top), "top2(bolt2)");
+    EXPECT_EQ(tree(top), changedBefore == "bolt" ? "top(bolt2)" : "changed(bolt2)");
     EXPECT_TRUE(partOf(top)->isDirty(false));  // the part's own file is a new copy
     DocumentMgr::get()->impl()->closeAll();
   }
+}
+
+// The user may have done the work again, in the part's own window, before the assembly is recovered.
+TEST_P(ContextRecoveryTest, ARecoveryTellsThatAPartWasSavedElsewhere) {
+  make("bolt");
+  make("top", {"bolt"});
+  change(editInContext("bolt", open("top")), L"bolt2");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("top")));
+  const AutoSavedFileInfo record = crash();
+  change(open("bolt"), L"saved");
+  save(open("bolt"));
+  open("bolt")->close();
+  Status status;
+  EXPECT_EQ(tree(controller().recover(record, status)), "top(bolt2)");
+  EXPECT_NE(status.toString().find(path("bolt") + L" has changed since the state that was recovered"),
+            std::wstring::npos)
+      << status.toString();
 }
 
 // A part whose copy is listed as unchanged becomes clean in a recovery. So its changes would be lost at the next close.

@@ -227,7 +227,7 @@ void KilledWorker::recoverAll() {
     EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos ||
                 text.find("was edited in an assembly") != text.npos ||
                 text.find("is older than the version") != text.npos ||
-                text.find("has been saved since the state") != text.npos)
+                text.find("has changed since the state") != text.npos)
         << text;
   }
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
