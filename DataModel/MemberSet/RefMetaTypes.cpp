@@ -231,8 +231,8 @@ void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorCon
   }
   Entity* target = segment->impl()->_entity(id);
   if (!target && context.isUndoRedoOrAbort()) target = EntityTxnStream::findLostEntity(segment, id);
-  if (!target && segment->document() != context.segment()->document()) {
-    ref.setTarget(segment, id);  // the reference waits for its target
+  if (!target && segment->asset() != context.segment()->asset()) {
+    ref.setTarget(segment, id);  // the reference waits for its target, which an undo may bring back
     return ref.acceptsTarget(targetTest(context));
   }
   ref.setTarget(context.isUndoRedoOrAbort() ? target : ofDeclaredClass(target, context));

@@ -1171,6 +1171,28 @@ TEST_P(AssemblyTest, APendingReferenceFindsWhatItsPartHadDeletedForAWhile) {
   bolt->releaseLock(L"window");
 }
 
+TEST_P(AssemblyTest, AnAssetThatLoadsAfterADeletionFindsItsTargetAfterTheUndo) {
+  Document* document = create("sheets");
+  Asset* const second = createAsset(document, L"Second");
+  second->addAssetRef(document->asset(0u), ELinkType::eRequired, EPathType::eAbsolute);
+  Segment* const design = second->segment(SegmentType::eDesign);
+  design->addRoot(Node::make(design), "owner");
+  StrongRef<Node>(design->rootEntity("owner"))->child(root(document));
+  second->markDirty(/*newRevision*/ true);
+  save(document);
+  document->close();
+  document = open("sheets");
+  document->transactionMgr()->start(L"Delete");
+  root(document)->segment()->removeRoot("root");
+  document->transactionMgr()->commit();
+  Status status;
+  document->asset(1u)->fullyInitializeIfNeeded(status);
+  document->transactionMgr()->undo();
+  const StrongRef<Node> owner = document->asset(1u)->segment(SegmentType::eDesign)->rootEntity("owner");
+  EXPECT_NE(owner->child(), nullptr);
+  EXPECT_EQ(owner->child(), root(document));
+}
+
 TEST_P(AssemblyTest, AnOpenerReadsAFileOnceAndFailsItemByItem) {
   make("bolt");
   make("nut");
