@@ -88,7 +88,12 @@ void DataModelTransactor::finishReplay() {
 
 void DataModelTransactor::finishUndoOrRedo() {
   finishReplay();
-  if (m_pDocument && m_pDocument->assets() != 0) m_pDocument->asset(0u)->markSmudge();
+  if (!m_pDocument || m_pDocument->assets() == 0) return;
+  Asset* const first = m_pDocument->asset(0u);
+  if (first->segmentsLoaded())
+    first->markSmudge();
+  else
+    m_pDocument->markChange(EChangeType::eSmudge, /*newVersion*/ false);  // a mark would have the save load the asset
 }
 
 void DataModelTransactor::subscribeExpected() {

@@ -143,6 +143,24 @@ TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
   }
 }
 
+// A save that has to load a damaged asset fails.
+TEST_F(RequestTest, ASaveAfterARedoLoadsNoOtherAsset) {
+  createAsset(document, L"Other")->markDirty(/*newRevision*/ true);
+  save();
+  ASSERT_TRUE(document->close());
+  Status status;
+  document = DocumentMgr::get()->open(filePath(), status, nullptr);
+  asset = document->asset(1u);
+  EXPECT_TRUE(edit([&](Status&) {
+    Shape::add(asset->segment(SegmentType::eDesign), nullptr, L"new", Shape::eGroup, {0, 0, 0, 0});
+  }));
+  undo();
+  redo();
+  EXPECT_TRUE(document->isDirty(/*askAdapters*/ false));
+  save();
+  EXPECT_FALSE(document->asset(0u)->segmentsLoaded());
+}
+
 TEST_F(RequestTest, EachSaveHoldsTheChangesOfAssetsWithoutAnEntry) {
   struct SaverOfDirtyDocuments : DocumentEventSite {
     SaverOfDirtyDocuments() { DocumentEventSource::get()->subscribe(this); }
