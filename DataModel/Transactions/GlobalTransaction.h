@@ -32,8 +32,9 @@ public:
   static StrongRefCreator<GlobalTransaction> make(const std::wstring& userName, const std::wstring& cmdKey,
                                                   Change::EChangeType type);
 
-  // Add the documents, then start the transaction, which opens a part in each of them. For a document of another thread
-  // it opens none, and raises an alert. Parts may also be added one by one.
+  // Add the documents, then start the transaction, which opens a part in each of them. A document without a loaded
+  // asset is loaded first, except on a worker. For one that stays without, and for one of another thread, the start
+  // opens no part, and raises an alert. Parts may also be added one by one.
   void addDocument(Document* document);
   bool hasDocument(Document* document) const;
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);

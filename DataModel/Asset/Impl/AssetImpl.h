@@ -54,7 +54,8 @@ public:
   bool fullyInitialized() const { return m_bFullyInitialized; }
   void fullyInitializeIfNeeded(Status&);
   // Loads the asset before an edit, since changes of an asset that isn't loaded are not recorded. Does nothing on a
-  // worker. When the load fails, the edit goes on without it: it may delete the asset. A migrator may erase the asset.
+  // worker. When the load fails, the edit goes on all the same, since it may be there to delete the asset. A migrator
+  // may erase the asset during the load.
   void loadForEdit();
   void finalizeInitialization();
   void addEntityToInitializeLater(const PassiveRef<Entity>&);

@@ -92,7 +92,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
 }
 
 void AssetImpl::loadForEdit() {
-  if (m_bFullyInitialized || !canInitializeNow() || !OS::platformIsUIThread()) return;
+  if (!OS::platformIsUIThread() || m_bFullyInitialized || !canInitializeNow()) return;
   if (Occupation::isWithOtherThread(m_pDocument)) return;
   Status loading;
   m_pAsset->fullyInitializeIfNeeded(loading);

@@ -138,7 +138,7 @@ bool GlobalTransactionImpl::hasDocument(Document* document) const {
 
 // A document has no transactions until one of its assets is loaded.
 static void loadForEdit(const Document* document) {
-  if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ true)) return;
+  if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ true) || Occupation::isWithOtherThread(document)) return;
   const TransactionMgr* const mgr = document->transactionMgr();
   Asset* const asset = mgr && !mgr->currentTransaction() ? document->activeAsset() : nullptr;
   if (asset) asset->impl()->loadForEdit();
