@@ -31,7 +31,8 @@ public:
   Component(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   const StrongRef<Entity>& part() const { return m_part; }  // null while the part is missing
   void part(const StrongRef<Entity>&);
-  const XAssetRef* reference() const;  // null when the part uses this assembly itself, or has no file
+  // Null when there is no part, and for a part that has no file, lies in this document, or uses this assembly itself.
+  const XAssetRef* reference() const;
 
 private:
   Component(Segment* segment, const StrongRef<Entity>& part, ELinkType linkType, EPathType pathType)

@@ -34,7 +34,7 @@ void makeFrame(Qv::AssetType* type) {
   check(status);
   edit(frame, "Insert", [&](Qv::Segment* design) {
     const Qv::StrongRef<Component> component = Component::make(design, designOf(bolt)->rootEntity("Bolt"));
-    if (!component->reference()) throw std::runtime_error("The bolt uses the frame itself");
+    if (!component->reference()) throw std::runtime_error("The bolt can't be used in the frame");
     design->addRoot(component, "Left");
   });
   saveAndClose(frame);
