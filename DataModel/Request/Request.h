@@ -4,7 +4,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Objects/Object.h"
 
-#include <cstdint>
 #include <list>
 #include <memory>
 #include <string>
@@ -117,7 +116,6 @@ private:
   std::list<Request*> m_queuedRequests;
   std::vector<Request*> m_queuedByRun;  // the follow-ups that the steps have queued themselves
   Status m_status;
-  std::uint64_t m_nFirstPreview = 0;   // the number of the first preview since the last run for good; 0: none
   std::shared_ptr<bool> m_pLifeToken;  // made when the first event is queued
   bool m_bRunning = false;
   bool m_bPreview = false;

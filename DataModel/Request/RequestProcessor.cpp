@@ -14,6 +14,8 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Objects/Operations.h"
 
+#include <algorithm>
+
 namespace Qv {
 namespace {
 std::wstring requestText(const std::string& key, const std::string& defaultText) {
@@ -84,28 +86,43 @@ bool hasEntry(const Request& request, const Asset* asset) {
   return false;
 }
 
-// Whether the document has changes since the request that no transaction records, such as those of properties, names
-// and references, and the asset lacks the mark for them. A receiver that hears of the mark may make more of them.
-bool lacksMarkOfUnrecorded(const Asset* asset, EChangeType type, std::uint64_t number) {
-  return asset->impl()->changeType() != type && asset->document()->impl()->hasLastingChangeSince(number);
+// Whether the document has changes since that run which no transaction records, such as those of properties, names and
+// references, and the asset lacks the mark for them. If it got the mark again, a receiver that sets a property at each
+// mark would never end.
+bool lacksMarkOfUnrecorded(const Asset* asset, EChangeType type, std::uint64_t run) {
+  return asset->impl()->changeType() != type && asset->document()->impl()->hasLastingChangeSince(run);
 }
 
-// Marks the assets that have changed since the request began and got its number. Nothing records the changes of an
-// asset that is not transacting, so it always counts as changed. Assets without an entry are smudged when they have no
-// mark yet, since the next save would leave their changes out. They come first, so that a receiver can save the
-// document as soon as it is dirty.
-void markChangedAssets(const Request& request, std::uint64_t number) {
+void noteRunWithoutMarks(const Request& request, std::uint64_t run) {
+  for (unsigned int i = 0; i < request.assets(); ++i)
+    if (const Asset* const asset = request.openAssetAt(i)) asset->document()->impl()->noteRunWithoutMarks(run);
+}
+
+// The first run without marks in the documents of the request, or else this run.
+std::uint64_t takeFirstWithoutMarks(const Request& request, std::uint64_t run) {
+  for (unsigned int i = 0; i < request.assets(); ++i)
+    if (const Asset* const asset = request.openAssetAt(i))
+      run = std::min(run, asset->document()->impl()->takeFirstWithoutMarks());
+  return run;
+}
+
+// Marks the assets that have changed since this run began, or an earlier one that left no marks. Nothing records the
+// changes of an asset that is not transacting, so it always counts as changed. Assets without an entry are smudged when
+// they have no mark yet, since the next save would leave their changes out. They come first, so that a receiver can
+// save the document as soon as it is dirty.
+void markChangedAssets(const Request& request, std::uint64_t run) {
+  const std::uint64_t first = takeFirstWithoutMarks(request, run);
   const Document* last = nullptr;
   for (unsigned int i = 0; i < request.assets(); ++i) {
     const Asset* const asset = request.openAssetAt(i);
     const EChangeType type = request.changeType(i);
     if (!asset || type == EChangeType::eClean) continue;
-    if (asset->isTransacting() && !asset->transactionMgr()->isChanged() && !lacksMarkOfUnrecorded(asset, type, number))
+    if (asset->isTransacting() && !asset->transactionMgr()->isChanged() && !lacksMarkOfUnrecorded(asset, type, first))
       continue;
     const Document* const document = asset->document();
-    if (document != last && document->impl()->lacksMarksSince(number))
+    if (document != last && document->impl()->lacksMarksSince(first))
       document->impl()->forEachAsset([&](Asset* other) {
-        if (!other->impl()->lacksMarkSince(number) || hasEntry(request, other)) return;
+        if (!other->impl()->lacksMarkSince(first) || hasEntry(request, other)) return;
         if (type == EChangeType::eSmudge)
           other->markSmudge();
         else
@@ -134,10 +151,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   if (!isEditPermitted(*request, preview, status)) return;
 
   request->isPreview(preview);
-  std::uint64_t number = DocumentImpl::beginRequest();
-  // The changes of a preview may have been kept, and then this run doesn't repeat them.
-  if (preview && request->m_nFirstPreview == 0) request->m_nFirstPreview = number;
-  if (!preview && request->m_nFirstPreview != 0) number = request->m_nFirstPreview;
+  const std::uint64_t run = DocumentImpl::beginRequest();
   Status outcome;
   if (!runSteps(*request, outcome)) {
     status.addError(requestText("processChangeRequestInvalidRequestAfterExecute", "Invalid request"));
@@ -145,10 +159,10 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   }
   mergeOutcome(outcome, status);
   if (!status.isError()) runFollowUps(*request, preview, status);
-  if (!preview && !outcome.isError()) {
-    request->m_nFirstPreview = 0;
-    markChangedAssets(*request, number);
-  }
+  if (preview || outcome.isError())
+    noteRunWithoutMarks(*request, run);
+  else
+    markChangedAssets(*request, run);
   operation.finishedNormally(!request->exceptionThrown());
 }
 

@@ -13,8 +13,10 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
+#include <limits>
 #include <list>
 #include <optional>
 #include <set>
@@ -162,8 +164,8 @@ public:
     ++m_nLastingChanges;
     m_lastingIn = s_requests.load();
   }
-  // Each request gets a number. When a clean asset is changed, the asset and the document note the last number. So a
-  // request can find the assets that it has changed and that still lack a mark.
+  // Each run of a request gets a number. When a clean asset is changed, the asset and the document note the last
+  // number. So a run can find the assets that it has changed and that still lack a mark.
   static std::uint64_t beginRequest() { return ++s_requests; }
   void noteUnmarkedChange(std::atomic<std::uint64_t>& ofAsset) {
     const std::uint64_t request = s_requests;
@@ -171,6 +173,10 @@ public:
   }
   bool lacksMarksSince(std::uint64_t request) const { return m_unmarkedIn >= request; }
   bool hasLastingChangeSince(std::uint64_t request) const { return m_lastingIn >= request; }
+  // Previews and failed runs mark nothing, but some of their changes may stay. So the document keeps the number of the
+  // first such run, until the next run that marks assets takes it, to include the changes since then.
+  void noteRunWithoutMarks(std::uint64_t request) { m_firstWithoutMarks = std::min(m_firstWithoutMarks, request); }
+  std::uint64_t takeFirstWithoutMarks() { return std::exchange(m_firstWithoutMarks, noRequest); }
   void markUpdatedFromOlderVersion();    // marks the document as smudged, without events
   bool updatedFromOlderVersion();        // also true while an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters, any thread may ask this
@@ -518,6 +524,8 @@ private:
   static inline std::atomic<std::uint64_t> s_requests = 0;
   std::atomic<std::uint64_t> m_unmarkedIn = 0;
   std::atomic<std::uint64_t> m_lastingIn = 0;
+  static constexpr std::uint64_t noRequest = std::numeric_limits<std::uint64_t>::max();
+  std::uint64_t m_firstWithoutMarks = noRequest;
   DocumentUse m_use{m_pDocument};
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
