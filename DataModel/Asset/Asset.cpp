@@ -126,7 +126,11 @@ const AssetType* Asset::assetType() const { return m_pImpl->assetType(); }
 const std::string& Asset::assetTypeIdentifier() const { return assetType()->identifier(); }
 const std::wstring& Asset::assetTypeName() const { return assetType()->name(); }
 std::shared_ptr<const AssetSubType> Asset::assetSubType() const { return m_pImpl->assetSubType(); }
-void Asset::assetSubType(std::shared_ptr<const AssetSubType> subType) { m_pImpl->assetSubType(std::move(subType)); }
+void Asset::assetSubType(std::shared_ptr<const AssetSubType> subType) {
+  if (subType == assetSubType()) return;
+  m_pImpl->assetSubType(std::move(subType));
+  m_pImpl->noteLastingChange();
+}
 bool Asset::ignoreSubType() const { return m_pImpl->ignoreSubType(); }
 void Asset::ignoreSubType(bool ignore) { m_pImpl->ignoreSubType(ignore); }
 bool Asset::matchesAssetType(const std::string& type, const std::string& subType) const {

@@ -90,7 +90,7 @@ bool hasEntry(const Request& request, const Asset* asset) {
 // references, and the asset lacks the mark for them. If it got the mark again, a receiver that sets a property at each
 // mark would never end.
 bool lacksMarkOfUnrecorded(const Asset* asset, EChangeType type, std::uint64_t run) {
-  return asset->impl()->changeType() != type && asset->document()->impl()->hasLastingChangeSince(run);
+  return asset->impl()->changeType() != type && asset->document()->impl()->hasUnrecordedChangeSince(run);
 }
 
 void noteRunWithoutMarks(const Request& request, std::uint64_t run) {

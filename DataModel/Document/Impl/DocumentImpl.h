@@ -157,12 +157,12 @@ public:
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
   // Counts the changes that no undo takes back. The document was renamed or its links were changed. An asset was
-  // erased, renamed, made visible or given another parent, or its properties or references have changed. Or an open
-  // transaction has lost its records.
+  // erased, renamed, made visible or given another parent, or its sub-type, properties or references have changed. Or
+  // an open transaction has lost its records.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() {
     ++m_nLastingChanges;
-    m_lastingIn = s_requests.load();
+    noteUnrecordedChange();
   }
   // Each run of a request gets a number. When a clean asset is changed, the asset and the document note the last
   // number. So a run can find the assets that it has changed and that still lack a mark.
@@ -172,7 +172,8 @@ public:
     if (ofAsset != request) ofAsset = m_unmarkedIn = request;
   }
   bool lacksMarksSince(std::uint64_t request) const { return m_unmarkedIn >= request; }
-  bool hasLastingChangeSince(std::uint64_t request) const { return m_lastingIn >= request; }
+  void noteUnrecordedChange() { m_unrecordedIn = s_requests.load(); }  // a change that no transaction records
+  bool hasUnrecordedChangeSince(std::uint64_t request) const { return m_unrecordedIn >= request; }
   // Previews and failed runs mark nothing, but some of their changes may stay. So the document keeps the number of the
   // first such run, until the next run that marks assets takes it, to include the changes since then.
   void noteRunWithoutMarks(std::uint64_t request) { m_firstWithoutMarks = std::min(m_firstWithoutMarks, request); }
@@ -523,7 +524,7 @@ private:
   BackupMarks m_backupMarks;
   static inline std::atomic<std::uint64_t> s_requests = 0;
   std::atomic<std::uint64_t> m_unmarkedIn = 0;
-  std::atomic<std::uint64_t> m_lastingIn = 0;
+  std::atomic<std::uint64_t> m_unrecordedIn = 0;
   static constexpr std::uint64_t noRequest = std::numeric_limits<std::uint64_t>::max();
   std::uint64_t m_firstWithoutMarks = noRequest;
   DocumentUse m_use{m_pDocument};

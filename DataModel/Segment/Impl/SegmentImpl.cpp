@@ -2,6 +2,8 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
@@ -193,7 +195,9 @@ std::wstring SegmentImpl::toString() const {
 
 void SegmentImpl::beforeChange() const {
   passAutoSaveGate();
-  if (!m_bTransient) m_pAsset->impl()->noteUnmarkedChange();
+  if (m_bTransient) return;
+  m_pAsset->impl()->noteUnmarkedChange();
+  if (!m_bTransactable && m_pAsset->fullyInitialized()) m_pAsset->document()->impl()->noteUnrecordedChange();
 }
 
 void SegmentImpl::_add(Entity* entity) {

@@ -1,3 +1,4 @@
+#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Request/ChangeBehavior.h"
@@ -131,10 +132,17 @@ TEST_F(RequestTest, WhatIsMarked) {
 
 TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
   Asset* const other = createAsset(document, L"Other");
+  static SegmentType unrecorded("Unrecorded", "TestAddIn", /*transacting*/ false);
+  Segment* const views = Segment::create(asset, &unrecorded);
+  const auto subType = std::make_shared<AssetSubType>(assetType(), L"Sheet", "Sheet", "TestAddIn");
   const GenericRequest::Body changes[] = {
       [&](Status&) { asset->property("material", L"steel"); }, [&](Status& status) { asset->rename(status, L"Bolt"); },
       [&](Status&) {
         asset->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+      },
+      [&](Status&) { asset->assetSubType(subType); },
+      [&](Status&) {
+        Shape::add(views, nullptr, L"view", Shape::eGroup, {0, 0, 0, 0});
       }};
   for (const GenericRequest::Body& change : changes) {
     save();
