@@ -389,9 +389,12 @@ bool DocumentMgrImpl::moveIntoContext(Document* document, Document* contextDocum
   enterContext(document, contextDocument);
   catchAndAlert([&] { document->impl()->updatePaths(original, copy, /*dirtying*/ false); });
   // A recovery would put the document's present backup in the place of the original. So the document needs a new
-  // backup, and so do the documents below it, whose backups lie beside its own.
-  for (Document* const below : walkLinks(document))
-    if (!AutoSaveController::get()->getAutoSavedFile(below).empty()) below->impl()->markNeedsAutoSave();
+  // backup, and so do the documents below it, whose backups lie beside its own, and its parents, whose backups lead to
+  // the original.
+  AssetDependencyMgr::Documents concerned = directParents(document);
+  for (Document* const below : walkLinks(document)) concerned.insert(below);
+  for (const Document* const one : concerned)
+    if (!AutoSaveController::get()->getAutoSavedFile(one).empty()) one->impl()->markNeedsAutoSave();
   return true;
 }
 

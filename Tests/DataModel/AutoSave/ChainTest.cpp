@@ -664,7 +664,9 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   make("sub", {"bolt"});
   make("top", {"sub"});
   Document* top = open("top");
-  change(editInContext("bolt", editInContext("sub", top)), L"bolt2");
+  Document* const sub = editInContext("sub", top);
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(top));  // the copy of the subassembly leads to the bolt's own file
+  change(editInContext("bolt", sub), L"bolt2");
   XRefContext colleague(1);  // a colleague takes the folder after the first crash
   for (int crashes = 0; crashes < 2; ++crashes) {
     for (Document* const document : {partOf(partOf(top)), partOf(top), top})
