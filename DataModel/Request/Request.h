@@ -4,6 +4,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Objects/Object.h"
 
+#include <cstdint>
 #include <list>
 #include <memory>
 #include <string>
@@ -116,6 +117,9 @@ private:
   std::list<Request*> m_queuedRequests;
   std::vector<Request*> m_queuedByRun;  // the follow-ups that the steps have queued themselves
   Status m_status;
+  // The number of the first run since the request last marked assets; 0: none. Previews and failed runs mark nothing,
+  // but their changes may stay, and a later run doesn't repeat them. So a run marks what has changed since the first.
+  std::uint64_t m_nFirstRun = 0;
   std::shared_ptr<bool> m_pLifeToken;  // made when the first event is queued
   bool m_bRunning = false;
   bool m_bPreview = false;

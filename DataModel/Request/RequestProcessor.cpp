@@ -14,7 +14,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Objects/Operations.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace Qv {
 namespace {
@@ -93,36 +93,22 @@ bool lacksMarkOfUnrecorded(const Asset* asset, EChangeType type, std::uint64_t r
   return asset->impl()->changeType() != type && asset->document()->impl()->hasUnrecordedChangeSince(run);
 }
 
-void noteRunWithoutMarks(const Request& request, std::uint64_t run) {
-  for (unsigned int i = 0; i < request.assets(); ++i)
-    if (const Asset* const asset = request.openAssetAt(i)) asset->document()->impl()->noteRunWithoutMarks(run);
-}
-
-// The first run without marks in the documents of the request, or else this run.
-std::uint64_t takeFirstWithoutMarks(const Request& request, std::uint64_t run) {
-  for (unsigned int i = 0; i < request.assets(); ++i)
-    if (const Asset* const asset = request.openAssetAt(i))
-      run = std::min(run, asset->document()->impl()->takeFirstWithoutMarks());
-  return run;
-}
-
-// Marks the assets that have changed since this run began, or an earlier one that left no marks. Nothing records the
-// changes of an asset that is not transacting, so it always counts as changed. Assets without an entry are smudged when
-// they have no mark yet, since the next save would leave their changes out. They come first, so that a receiver can
-// save the document as soon as it is dirty.
+// Marks the assets that have changed since the run with this number began. Nothing records the changes of an asset that
+// is not transacting, so it always counts as changed. Assets without an entry are smudged when they have no mark yet,
+// since the next save would leave their changes out. They come first, so that a receiver can save the document as soon
+// as it is dirty.
 void markChangedAssets(const Request& request, std::uint64_t run) {
-  const std::uint64_t first = takeFirstWithoutMarks(request, run);
   const Document* last = nullptr;
   for (unsigned int i = 0; i < request.assets(); ++i) {
     const Asset* const asset = request.openAssetAt(i);
     const EChangeType type = request.changeType(i);
     if (!asset || type == EChangeType::eClean) continue;
-    if (asset->isTransacting() && !asset->transactionMgr()->isChanged() && !lacksMarkOfUnrecorded(asset, type, first))
+    if (asset->isTransacting() && !asset->transactionMgr()->isChanged() && !lacksMarkOfUnrecorded(asset, type, run))
       continue;
     const Document* const document = asset->document();
-    if (document != last && document->impl()->lacksMarksSince(first))
+    if (document != last && document->impl()->lacksMarksSince(run))
       document->impl()->forEachAsset([&](Asset* other) {
-        if (!other->impl()->lacksMarkSince(first) || hasEntry(request, other)) return;
+        if (!other->impl()->lacksMarkSince(run) || hasEntry(request, other)) return;
         if (type == EChangeType::eSmudge)
           other->markSmudge();
         else
@@ -152,6 +138,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
 
   request->isPreview(preview);
   const std::uint64_t run = DocumentImpl::beginRequest();
+  if (request->m_nFirstRun == 0) request->m_nFirstRun = run;
   Status outcome;
   if (!runSteps(*request, outcome)) {
     status.addError(requestText("processChangeRequestInvalidRequestAfterExecute", "Invalid request"));
@@ -159,10 +146,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   }
   mergeOutcome(outcome, status);
   if (!status.isError()) runFollowUps(*request, preview, status);
-  if (preview || outcome.isError())
-    noteRunWithoutMarks(*request, run);
-  else
-    markChangedAssets(*request, run);
+  if (!preview && !outcome.isError()) markChangedAssets(*request, std::exchange(request->m_nFirstRun, 0));
   operation.finishedNormally(!request->exceptionThrown());
 }
 

@@ -259,7 +259,7 @@ void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const Doc
   bringBack(to, *presentState());
   bringBackLinks(mgr()->document(), to);
   m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp ||
-                    document->impl()->lastingChanges() != to.lastingChanges;  // the file lacks these changes
+                    from.lastingChanges != to.lastingChanges;  // the file lacks these changes
 }
 
 void DMDocumentTransactor::preUndo() {

@@ -13,10 +13,8 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 
-#include <algorithm>
 #include <atomic>
 #include <functional>
-#include <limits>
 #include <list>
 #include <optional>
 #include <set>
@@ -174,10 +172,6 @@ public:
   bool lacksMarksSince(std::uint64_t request) const { return m_unmarkedIn >= request; }
   void noteUnrecordedChange() { m_unrecordedIn = s_requests.load(); }  // a change that no transaction records
   bool hasUnrecordedChangeSince(std::uint64_t request) const { return m_unrecordedIn >= request; }
-  // Previews and failed runs mark nothing, but some of their changes may stay. So the document keeps the number of the
-  // first such run, until the next run that marks assets takes it, to include the changes since then.
-  void noteRunWithoutMarks(std::uint64_t request) { m_firstWithoutMarks = std::min(m_firstWithoutMarks, request); }
-  std::uint64_t takeFirstWithoutMarks() { return std::exchange(m_firstWithoutMarks, noRequest); }
   void markUpdatedFromOlderVersion();    // marks the document as smudged, without events
   bool updatedFromOlderVersion();        // also true while an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters, any thread may ask this
@@ -525,8 +519,6 @@ private:
   static inline std::atomic<std::uint64_t> s_requests = 0;
   std::atomic<std::uint64_t> m_unmarkedIn = 0;
   std::atomic<std::uint64_t> m_unrecordedIn = 0;
-  static constexpr std::uint64_t noRequest = std::numeric_limits<std::uint64_t>::max();
-  std::uint64_t m_firstWithoutMarks = noRequest;
   DocumentUse m_use{m_pDocument};
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;

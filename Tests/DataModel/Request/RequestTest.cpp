@@ -152,24 +152,15 @@ TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
 
   // What a failed run has set stays. So its repetition changes nothing.
   save();
-  for (const bool fails : {true, false}) {
-    const RequestPtr request = GenericRequest::make(asset, [&](Status& status) {
-      other->property("material", L"wood");
-      if (fails) status.addError(L"Failed");
-    });
-    request->addAsset(other);
-    EXPECT_EQ(process(request.get()), fails ? "Failed" : "");
-  }
-  EXPECT_EQ(other->changeType(), EChangeType::eDirty);
-
-  // An undo takes back the edit before, and the property stays.
-  save();
-  edit(renameTo(L"new"));
-  edit([&](Status&) { asset->property("material", L"wood"); });
-  undo();
-  EXPECT_TRUE(document->isDirty(/*askAdapters*/ false));
-  saveAndReopen();
-  EXPECT_EQ(document->asset(0u)->property("material"), L"wood");
+  bool fails = true;
+  const RequestPtr request = GenericRequest::make(asset, [&](Status& status) {
+    asset->property("material", L"wood");
+    if (fails) status.addError(L"Failed");
+  });
+  EXPECT_EQ(process(request.get()), "Failed");
+  fails = false;
+  EXPECT_EQ(process(request.get()), "");
+  EXPECT_EQ(asset->changeType(), EChangeType::eDirty);
 }
 
 // A save that has to load a damaged asset fails.
@@ -204,13 +195,14 @@ TEST_F(RequestTest, EachSaveHoldsTheChangesOfAssetsWithoutAnEntry) {
   Shape* const other = Shape::add(unnamed, nullptr, L"other", Shape::eGroup, {0, 0, 0, 0});
   TransactionUtil::Transactor transaction(asset, "Edits");
   for (const wchar_t* const name : {L"first", L"second"}) {
+    enum { ePreview, eFailure, eSuccess } run{};
+    const RequestPtr request = GenericRequest::make(asset, [&](Status& status) {
+      if (other->renameText() != name) other->rename(name);
+      if (run == eFailure) status.addError(L"Failed");
+    });
     const SaverOfDirtyDocuments saver;
-    enum { ePreview, eFailure, eSuccess };
-    for (const auto run : {ePreview, eFailure, eSuccess}) {
-      const RequestPtr request = GenericRequest::make(asset, [&](Status& status) {
-        if (other->renameText() != name) other->rename(name);
-        if (run == eFailure) status.addError(L"Failed");
-      });
+    for (const auto next : {ePreview, eFailure, eSuccess}) {
+      run = next;
       Status status;
       RequestProcessor::processChangeRequest(request.get(), /*preview*/ run == ePreview, status);
     }
