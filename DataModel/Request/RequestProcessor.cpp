@@ -14,8 +14,6 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Objects/Operations.h"
 
-#include <utility>
-
 namespace Qv {
 namespace {
 std::wstring requestText(const std::string& key, const std::string& defaultText) {
@@ -86,36 +84,32 @@ bool hasEntry(const Request& request, const Asset* asset) {
   return false;
 }
 
-// Whether the document has changes since that run which no transaction records, such as those of properties, names and
-// references, and the asset lacks the mark for them. If it got the mark again, a receiver that sets a property at each
-// mark would never end.
-bool lacksMarkOfUnrecorded(const Asset* asset, EChangeType type, std::uint64_t run) {
-  return asset->impl()->changeType() != type && asset->document()->impl()->hasUnrecordedChangeSince(run);
-}
-
-// Marks the assets that have changed since the run with this number began. Nothing records the changes of an asset that
-// is not transacting, so it always counts as changed. Assets without an entry are smudged when they have no mark yet,
-// since the next save would leave their changes out. They come first, so that a receiver can save the document as soon
-// as it is dirty.
-void markChangedAssets(const Request& request, std::uint64_t run) {
+// Marks the assets that have changed since the first run, which is this one or an earlier one that marked nothing.
+// Assets without an entry are smudged when they have no mark yet, since the next save would leave their changes out.
+// They come first, so that a receiver can save the document as soon as it is dirty.
+void markChangedAssets(const Request& request, std::uint64_t firstRun) {
   const Document* last = nullptr;
   for (unsigned int i = 0; i < request.assets(); ++i) {
     const Asset* const asset = request.openAssetAt(i);
     const EChangeType type = request.changeType(i);
     if (!asset || type == EChangeType::eClean) continue;
-    if (asset->isTransacting() && !asset->transactionMgr()->isChanged() && !lacksMarkOfUnrecorded(asset, type, run))
-      continue;
     const Document* const document = asset->document();
-    if (document != last && document->impl()->lacksMarksSince(run))
+    // Nothing records the changes of an asset that is not transacting, so it always counts as changed.
+    const bool isChanged = !asset->isTransacting() || asset->transactionMgr()->isChanged();
+    if (!isChanged && !document->impl()->hasUnrecordedChangeSince(firstRun)) continue;
+    if (document != last && document->impl()->lacksMarksSince(firstRun))
       document->impl()->forEachAsset([&](Asset* other) {
-        if (!other->impl()->lacksMarkSince(run) || hasEntry(request, other)) return;
+        if (!other->impl()->lacksMarkSince(firstRun) || hasEntry(request, other)) return;
         if (type == EChangeType::eSmudge)
           other->markSmudge();
         else
           other->markHardSmudge();
       });
     last = document;
-    if (Asset* const changed = request.openAssetAt(i)) changed->markChange(type, /*newRevision*/ true);
+    // Changes that no transaction records, such as those of properties, names and references, don't repeat a mark. Else
+    // a receiver that sets a property at each mark would never end.
+    if (Asset* const changed = request.openAssetAt(i); changed && (isChanged || changed->changeType() != type))
+      changed->markChange(type, /*newRevision*/ true);
   }
 }
 }
@@ -139,6 +133,7 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   request->isPreview(preview);
   const std::uint64_t run = DocumentImpl::beginRequest();
   if (request->m_nFirstRun == 0) request->m_nFirstRun = run;
+  const std::uint64_t firstRun = request->m_nFirstRun;  // a follow-up may run the request again, which sets it to 0
   Status outcome;
   if (!runSteps(*request, outcome)) {
     status.addError(requestText("processChangeRequestInvalidRequestAfterExecute", "Invalid request"));
@@ -146,7 +141,10 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
   }
   mergeOutcome(outcome, status);
   if (!status.isError()) runFollowUps(*request, preview, status);
-  if (!preview && !outcome.isError()) markChangedAssets(*request, std::exchange(request->m_nFirstRun, 0));
+  if (!preview && !outcome.isError()) {
+    request->m_nFirstRun = 0;
+    markChangedAssets(*request, firstRun);
+  }
   operation.finishedNormally(!request->exceptionThrown());
 }
 

@@ -150,6 +150,13 @@ TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
     EXPECT_EQ(asset->changeType(), EChangeType::eDirty) << &change - changes;
   }
 
+  // The named asset may have its mark already.
+  Segment* const viewsOfOther = Segment::create(other, &unrecorded);
+  save();
+  EXPECT_TRUE(edit(renameTo(L"new")));
+  EXPECT_TRUE(edit([&](Status&) { Shape::add(viewsOfOther, nullptr, L"view", Shape::eGroup, {0, 0, 0, 0}); }));
+  EXPECT_EQ(other->changeType(), EChangeType::eSmudge);
+
   // What a failed run has set stays. So its repetition changes nothing.
   save();
   bool fails = true;
@@ -161,6 +168,15 @@ TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
   fails = false;
   EXPECT_EQ(process(request.get()), "");
   EXPECT_EQ(asset->changeType(), EChangeType::eDirty);
+}
+
+TEST_F(RequestTest, AFollowUpMayRunTheRequestAgain) {
+  const RequestPtr request = GenericRequest::make(asset, [](Status&) {});
+  request->queueRequest(new GenericRequest(asset, [&](Status& status) {
+    RequestProcessor::processChangeRequest(request.get(), /*preview*/ false, status);
+  }));
+  EXPECT_EQ(process(request.get()), "");
+  EXPECT_FALSE(document->isDirty(/*askAdapters*/ false));
 }
 
 // A save that has to load a damaged asset fails.
