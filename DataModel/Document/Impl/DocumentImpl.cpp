@@ -126,7 +126,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
   const Busy busy(this);
   const Irrevocable irrevocable;  // The change has been made already. Without the mark, no save would write it.
-  if (type != EChangeType::eSmudge) m_changeStamp = ++m_lastChangeStamp;
+  if (type != EChangeType::eSmudge) renewChangeStamp();
   const std::uint64_t stamp = m_changeStamp;
   DocumentEventSource* const source = DocumentEventSource::get();
   const bool told = source->hasSubscriptions();

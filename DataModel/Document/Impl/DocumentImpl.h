@@ -151,9 +151,11 @@ public:
   // time, that asset is marked dirty, so that it is saved again.
   void addUserToComplete(Asset*);
   // The stamp changes whenever the document is marked dirty or clean, but not when it is smudged. Undo and redo restore
-  // the stamp of the state to which they lead.
+  // the stamp of the state to which they lead. If it was renewed since the recorded state, they mark the document
+  // dirty.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
+  void renewChangeStamp() { m_changeStamp = ++m_lastChangeStamp; }
   // Counts the changes that no undo takes back. The document was renamed or its links were changed. An asset was
   // erased, renamed, made visible or given another parent, or its sub-type, properties or references have changed. Or
   // an open transaction has lost its records.

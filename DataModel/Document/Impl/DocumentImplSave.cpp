@@ -198,7 +198,7 @@ void DocumentImpl::markSaved() {
   if (std::none_of(assets.begin(), assets.end(), isUnsaved))
     clearChange(/*newVersion*/ false);
   else
-    m_changeStamp = ++m_lastChangeStamp;  // an undo must know that the other assets have been saved
+    renewChangeStamp();  // an undo must know that the other assets have been saved
   m_bOnDisk = true;
   m_bPathNew = false;
   m_nPersistedVersion = Document::latestPersistedVersion();

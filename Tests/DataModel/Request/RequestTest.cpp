@@ -168,6 +168,15 @@ TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
   fails = false;
   EXPECT_EQ(process(request.get()), "");
   EXPECT_EQ(asset->changeType(), EChangeType::eDirty);
+
+  // An undo takes back the edit before, and the property stays.
+  save();
+  edit(renameTo(L"newer"));
+  edit([&](Status&) { asset->property("material", L"glass"); });
+  undo();
+  EXPECT_TRUE(document->isDirty(/*askAdapters*/ false));
+  saveAndReopen();
+  EXPECT_EQ(document->asset(0u)->property("material"), L"glass");
 }
 
 TEST_F(RequestTest, AFollowUpMayRunTheRequestAgain) {
