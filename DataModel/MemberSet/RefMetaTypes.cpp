@@ -62,12 +62,16 @@ Target pendingTarget(const XSegEntityRef& record, bool alsoMissing, const Visito
   return {segment, id, segment ? nullptr : &record};
 }
 
-// Another document may have deleted the target, and may bring it back even after this one was saved.
+// An undo may bring back the deleted target even after a save. But a missing target in another asset of the document is
+// written only if that asset is referenced, since the save would fail otherwise, and never in a set or map, since the
+// next open would sort that wrongly.
 bool mayComeBack(const XSegEntityRef& missing, const VisitorContext& context) {
   if (context.isUndoRedoOrAbort()) return true;
   const Segment* const segment = missing.targetSegment(/*find*/ false);
-  return !context.isCloning() && SegmentImpl::isLiveSegment(segment) &&
-         segment->document() != context.segment()->document();
+  if (context.isCloning() || !SegmentImpl::isLiveSegment(segment)) return false;
+  if (segment->document() != context.segment()->document()) return true;
+  const Asset *const source = context.segment()->asset(), *const target = segment->asset();
+  return target != source && source->isAssetRefd(target, /*directOnly*/ true) && !context.setOrMapMember();
 }
 
 Target targetOf(const StrongRefBase& ref, const VisitorContext& context) {

@@ -249,7 +249,8 @@ void SegmentSaver::tellOfLostReferences(Status& status) const {
       if (!ref.isStrong) continue;
       if (ref.isNull)
         targetsOfNull.insert(ref.targetSegment);
-      else if (saved.contains(ref.targetSegment) && !ref.targetSegment->impl()->isPersisted(ref.targetId))
+      else if (saved.contains(&target) && !target.impl()->isPersisted(ref.targetId) &&
+               target.impl()->_entity(ref.targetId))  // a deleted target may come back by an undo
         alertOfUnreached(*segment, ref);
     }
     for (const Segment* const target : targetsOfNull)

@@ -46,6 +46,18 @@ namespace Qv {
 namespace {
 using Examples::Component;
 
+// A view of nodes in another sheet.
+class View : public Entity {
+  QV_ENTITY_CLASS(View)
+public:
+  explicit View(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+  View(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+  std::set<StrongRef<EntityTests::Node>> nodes;
+};
+QV_IMPLEMENT_ENTITY_CLASS(View, Entity, "", "AssemblyTest.View", 0)
+void View::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("nodes", &nodes); }
+
 struct AssemblyOptions {
   bool copies, threads, binary;
 };
@@ -1187,10 +1199,50 @@ TEST_P(AssemblyTest, AnAssetThatLoadsAfterADeletionFindsItsTargetAfterTheUndo) {
   document->transactionMgr()->commit();
   Status status;
   document->asset(1u)->fullyInitializeIfNeeded(status);
+  document->saveAs(path("copy"), status);
   document->transactionMgr()->undo();
-  const StrongRef<Node> owner = document->asset(1u)->segment(SegmentType::eDesign)->rootEntity("owner");
-  EXPECT_NE(owner->child(), nullptr);
-  EXPECT_EQ(owner->child(), root(document));
+  for (const char* const when : {"after the undo", "in the file"}) {
+    SCOPED_TRACE(when);
+    document->asset(1u)->fullyInitializeIfNeeded(status);
+    {
+      const StrongRef<Node> owner = document->asset(1u)->segment(SegmentType::eDesign)->rootEntity("owner");
+      EXPECT_NE(owner->child(), nullptr);
+      EXPECT_EQ(owner->child(), root(document));
+    }
+    document->save(status);
+    document->close();
+    document = open("copy");
+  }
+  EXPECT_TRUE(status.isOk()) << status.toString();
+}
+
+TEST_P(AssemblyTest, ASetStaysSortedAfterADeletionInAnotherAsset) {
+  Document* document = create("sheets");
+  Asset* const second = createAsset(document, L"Second");
+  second->addAssetRef(document->asset(0u), ELinkType::eRequired, EPathType::eAbsolute);
+  const auto designOf = [&](unsigned asset) { return document->asset(asset)->segment(SegmentType::eDesign); };
+  const auto view = [&] { return StrongRef<View>(designOf(1)->rootEntity("view")); };
+  designOf(1)->addRoot(created(new View(designOf(1))), "view");
+  for (int i = 0; i < 300; ++i) {  // so many that threads share the load
+    const StrongRef<Node> node = Node::make(designOf(0));
+    designOf(0)->addRoot(node, std::to_string(i));
+    view()->nodes.insert(node);
+  }
+  Status status;
+  const auto saveAndReopen = [&] {
+    document->asset(1u)->markDirty(/*newRevision*/ true);
+    save(document);
+    document->close();
+    document = DocumentMgr::get()->open(path("sheets"), status, nullptr);
+  };
+  saveAndReopen();
+  document->asset(0u)->fullyInitializeIfNeeded(status);
+  designOf(0)->removeRoot("200");
+  document->asset(1u)->fullyInitializeIfNeeded(status);
+  saveAndReopen();
+  document->asset(1u)->fullyInitializeIfNeeded(status);  // loads both
+  EXPECT_EQ(view()->nodes.size(), 300u);
+  for (const StrongRef<Node>& node : view()->nodes) EXPECT_EQ(view()->nodes.count(node), 1u);
 }
 
 TEST_P(AssemblyTest, AnOpenerReadsAFileOnceAndFailsItemByItem) {
