@@ -48,7 +48,12 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   AutoSaveGate::pass(nullptr);
   // A receiver of the closing event may ask for a reference.
   if (target->isClosing() || target->document()->isClosing()) return nullptr;
-  if (target == m_pAsset || !target->impl()->belongsToDocument() || isRefdBy(target) || isBelowChildOf(target))
+  const TransactionMgr* const history = m_pDocument->transactionMgr();
+  const bool isReplaying = history && history->isDoingUndoRedoOrAbort();
+  // An undo may bring back an entity before the deleted asset to which that refers.
+  const bool mayComeBack = isReplaying && target->document() == m_pDocument && !target->impl()->isLeaked();
+  if (target == m_pAsset || !(target->impl()->belongsToDocument() || mayComeBack) || isRefdBy(target) ||
+      isBelowChildOf(target))
     return nullptr;
   noteLastingChange();
   XAssetRef* ref = xAssetRef(target);
@@ -74,8 +79,7 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   };
   // An undo may bring back an entity that asks for a link without a path. If one of the files has moved since, the link
   // needs a path, since the file name alone doesn't lead to the other document any more.
-  const TransactionMgr* const history = m_pDocument->transactionMgr();
-  const bool needsPath = pathType == LinkMgmtType::EPathType::eNoPath && history && history->isDoingUndoRedoOrAbort();
+  const bool needsPath = pathType == LinkMgmtType::EPathType::eNoPath && isReplaying;
   for (const std::wstring& name : {linkName.empty() ? links->getLinkName(document) : linkName, newName})
     if (!xAssetRef(target->guid(), name) &&
         (makeLink(name, pathType) || (needsPath && makeLink(name, LinkMgmtType::EPathType::eRelative))))

@@ -4,6 +4,7 @@
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/Text.h"
@@ -95,6 +96,35 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   Status status;
   d->markForDelete(status);  // c still refers to d
   EXPECT_TRUE(document->close());
+}
+
+// Like a drawing whose view shows an entity of another sheet.
+TEST_F(AssetTest, AnUndoBringsBackAReferenceBeforeItsDeletedTarget) {
+  using EntityTests::Hooked;
+  Document* const document = createDocument();
+  Asset* const sheet = document->asset(0u);
+  Asset* const shown = createAsset(document, L"shown");
+  Segment* const design = sheet->segment(SegmentType::eDesign);
+  Hooked::told = [&](const std::string& hook) {
+    if (hook == "postCreation")
+      sheet->addAssetRef(shown, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+    if (hook == "preDeletion") sheet->removeAssetRef(shown);
+  };
+  TransactionMgr* const history = document->transactionMgr();
+  const auto edit = [&](const std::function<void()>& change) {
+    history->start(L"Edit");
+    change();
+    history->commit();
+  };
+  edit([&] { design->addRoot(Hooked::make(design), "view"); });
+  Status status;
+  edit([&] { shown->markForDelete(status); });
+  edit([&] { design->removeRoot("view"); });
+  EXPECT_FALSE(sheet->xAssetRef(shown));
+  history->undo();
+  history->undo();
+  EXPECT_TRUE(sheet->xAssetRef(shown));
+  Hooked::told = nullptr;
 }
 
 TEST_F(AssetTest, NoTwoHaveOneIdentifier) {
