@@ -15,7 +15,8 @@ class Asset;
 
 // An edit of one or more assets, to be run by the RequestProcessor. A save writes only marked assets. So the request
 // has entries that tell which assets are marked afterwards, and how. Other assets of these documents that it changes
-// are smudged. A request can be run several times, and is disposed of with destroy().
+// are smudged. A request can be run several times, and is disposed of with destroy(). Use the same one for an edit and
+// its previews: otherwise a save may lack properties that the previews have set.
 // The assets of the entries are loaded before it runs, except on a worker. Whatever it adds to another asset that isn't
 // loaded can't be undone, and may not be saved.
 class Request : public Object {

@@ -108,13 +108,15 @@ void markChangedAssets(const Request& request, std::uint64_t firstRun) {
     last = document;
     Asset* const changed = request.openAssetAt(i);
     if (!changed) continue;
-    // Changes that no transaction records, such as those of properties, names and references, don't repeat a mark. Else
-    // a receiver that sets a property at each mark would never end. But the document gets a new stamp, so that no undo
-    // makes it clean.
-    if (isChanged || changed->changeType() != type)
+    if (isChanged || changed->changeType() != type) {
       changed->markChange(type, /*newRevision*/ true);
-    else if (type == EChangeType::eDirty)
-      changed->document()->impl()->renewChangeStamp();
+      continue;
+    }
+    // Changes that no transaction records, such as those of properties, names and references, don't repeat a mark. Else
+    // a receiver that sets a property at each mark would never end. But they need a backup, and the document gets a new
+    // stamp, so that no undo makes it clean.
+    changed->document()->impl()->markNeedsAutoSave();
+    if (type == EChangeType::eDirty) changed->document()->impl()->renewChangeStamp();
   }
 }
 }

@@ -1,6 +1,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Request/ChangeBehavior.h"
 #include "DataModel/Request/IPasteRequest.h"
 #include "DataModel/Request/OpenDocumentRequest.h"
@@ -169,10 +170,13 @@ TEST_F(RequestTest, WhatNoTransactionRecordsIsMarked) {
   EXPECT_EQ(process(request.get()), "");
   EXPECT_EQ(asset->changeType(), EChangeType::eDirty);
 
-  // An undo takes back the edit before, and the property stays.
+  // An undo takes back the edit before, and the property stays. It needs a backup of its own.
   save();
   edit(renameTo(L"newer"));
+  BackupMarks& marks = document->impl()->backupMarks();
+  marks.finishBackup(marks.beginBackup());
   edit([&](Status&) { asset->property("material", L"glass"); });
+  EXPECT_TRUE(document->needsAutoSave());
   undo();
   EXPECT_TRUE(document->isDirty(/*askAdapters*/ false));
   saveAndReopen();
