@@ -7,7 +7,8 @@
 #include <string>
 
 namespace Qv {
-// Any thread may read the options. Only the UI thread changes them.
+// Any thread may read the options. Only the UI thread changes them. All applications of a user share them. To keep a
+// change for the next start, an application calls OptionMgr::save before it ends.
 class AutoSaveOptionsGroup : public OptionGroup, public FlagsManagerEventSite {
 public:
   static AutoSaveOptionsGroup* get();
